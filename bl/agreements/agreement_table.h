@@ -1,4 +1,4 @@
-// Every version of every agreement, with the user's answer.
+// All versions of all agreements, with the user's answers.
 #pragma once
 
 #include <span>
@@ -21,19 +21,19 @@ struct AgreementEntry {
 
 tuva::trace::TraceStream& operator<<(tuva::trace::TraceStream& out, const AgreementEntry& entry);
 
-// Only the answers ever change, and the entries stay where they are when the table is moved.
+// Only the answers change. Pointers to entries survive moving the table.
 class AgreementTable {
 public:
     AgreementTable() = default;
-    explicit AgreementTable(const AgreementsManagerSettings& settings);  // throws for an empty version
+    explicit AgreementTable(const AgreementsManagerSettings& settings);  // throws if a version is empty
     AgreementTable(AgreementTable&&) = default;
     AgreementTable& operator=(AgreementTable&&) = default;
 
-    // By id; within one id as the settings list them, so the auxiliary ones come last.
+    // Sorted by ID, then in the order of the settings, so auxiliary versions come last.
     std::span<const AgreementEntry> entries() const { return entries_; }
     std::span<AgreementEntry> Versions(std::string_view id);
 
-    // Null when there is none.
+    // These return null if there is no such entry.
     AgreementEntry* FindDefault(std::string_view id);
     AgreementEntry* FindVersion(std::string_view id, std::string_view version);
     AgreementEntry* Find(std::string_view id, std::string_view version) {

@@ -1,8 +1,8 @@
-// Keeps the user's answers: in its table, in its storage, and as a history for the statistics.
+// Keeps the user's answers: in a table, in the storage, and as a history for statistics.
 //
-// The agreements lock is held while the storage and the statistics transport are called, so that what is
-// stored and sent follows the order of the changes. It is recursive, because a sender may ask for the facts.
-// Subscribers are told outside of it, and questions about features never take it.
+// `agreementsLock_` is held during calls to the storage and the statistics transport, so that answers are
+// stored and sent in order. It is recursive, because a transport may ask for the facts. Subscribers are
+// notified without it, and feature checks never take it.
 #include "bl/agreements/agreements_manager.h"
 
 #include "bl/agreements/acceptance_events.h"
@@ -95,7 +95,7 @@ public:
         return facts.empty() ? tuva::sOk : Register(facts);
     }
 
-    // --- Questions
+    // --- Queries
 
     result_t GetAgreements(vector_t<AgreementDescription>& agreements) override {
         return Describe("AgreementsManager::GetAgreements", false, agreements);
@@ -182,10 +182,10 @@ private:
         return switches && Succeeded(switches->GetSwitch(name, value, present)) && present && value;
     }
 
-    // Answers the stored facts whose agreements these settings don't have, as revoked.
+    // Returns stored facts about agreements that the settings lack, as revoked.
     std::vector<AgreementAcceptanceFact> ApplySettings(const AgreementsManagerSettings* settings) {
         if (!settings) throw tuva::InvalidArgumentException();
-        // Whether the settings apply must not depend on the level of the traces.
+        // The settings must apply even if tracing them fails.
         std::ignore = tuva::Guarded(tracer(), [&] {
             const tuva::anydescrptr_t record{settings, &tuva::DescriptorOf<AgreementsManagerSettings>()};
             AGREEMENTS_TRACE(tracer(), 700) << "Settings = \n"
@@ -264,7 +264,7 @@ private:
         return data_.SaveAgreementsInfo(std::move(info));
     }
 
-    // The dispatcher traces what it can't queue; the facts hold all the same.
+    // The facts apply even if the dispatcher can't queue them.
     void Announce(Facts facts) const {
         std::ignore = events_->Push(facts);
         std::ignore = events_->Dispatch();

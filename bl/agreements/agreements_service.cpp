@@ -1,5 +1,5 @@
-// The product's door to the agreements manager. It adds the answers staged in the registry, the texts, the
-// rule that one version of an agreement counts at a time, and the user's confirmation.
+// Gives the product access to the agreements manager. Adds staged answers from the registry, texts, the
+// revocation of other versions, and the user's confirmation.
 #include "bl/agreements/agreements_service.h"
 
 #include <algorithm>
@@ -26,7 +26,7 @@ bool IsExplicit(const AgreementDescription& agreement) {
     return text::EqualsIgnoreCase(agreement.type, "explicit");
 }
 
-// An answer that only holds until the stop has failed.
+// Turns answers that apply only until the stop into failures.
 result_t RequireStored(result_t answer) {
     return answer == sOk ? sOk : Result(Code(answer) | IAgreementsManager::kFailureBit);
 }
@@ -95,7 +95,7 @@ public:
         });
     }
 
-    // --- Questions
+    // --- Queries
 
     result_t GetAgreements(vector_t<AgreementInfo>& infos) override {
         infos.clear();
@@ -191,7 +191,7 @@ private:
         return *manager_;
     }
 
-    // After it has worked, `explicit_` may be read without the lock.
+    // After this succeeds, `explicit_` can be read without the lock.
     result_t CheckAndInitializedAgreementManager() {
         if (std::scoped_lock lock(lock_); explicit_) return sOk;
         TUVA_TRACE(tracer(), 700) << "Initialization of agreement manager";
@@ -229,7 +229,7 @@ private:
         return accepted == sOk;
     }
 
-    // As the manager answers.
+    // Returns the manager's result.
     result_t Answer(std::string_view id, std::string_view version, bool accepted) {
         return Guarded(tracer(), [&] {
             return RegisterFactRevokingOtherVersions(
@@ -237,7 +237,7 @@ private:
         });
     }
 
-    // One that fails doesn't hold up the others.
+    // A failure must not prevent the other answers.
     void RegisterStaged(const AgreementAcceptanceFact& fact) {
         TUVA_TRACE(tracer(), 700) << "Set agreement fact for '" << fact.agreementId << "', is accepted - "
                                   << fact.accepted << ", version - [" << fact.version << "]";
@@ -276,9 +276,10 @@ private:
 
     const InterfacePtr<IServiceLocator> locator_;
     const InterfacePtr<ITracer> tracer_;
-    // Held while staged answers are registered and told, so that two runs don't mix. Sinks may ask back.
+    // Held while staged answers are registered and reported, so that two runs don't mix. Subscribers may call
+    // back.
     std::recursive_mutex stagingLock_;
-    std::mutex lock_;  // guards the rest; each is set once
+    std::mutex lock_;  // guards the rest, which is set only once
     InterfacePtr<IAgreementsManager> manager_;
     std::optional<vector_t<AgreementDescription>> explicit_;
 };

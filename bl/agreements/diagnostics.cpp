@@ -16,7 +16,7 @@ tuva::result_t AnswerCurrentException(tuva::ITracer* tracer, const char* operati
         } catch (const tuva::Exception& error) {
             trace("tuva::Exception ", error.GetDescription());
         }
-    } catch (const std::bad_alloc& error) {  // also of a description
+    } catch (const std::bad_alloc& error) {  // also thrown by GetDescription
         trace("std::bad_alloc ", error.what());
         return tuva::eOutOfMemory;
     } catch (const std::exception& error) {

@@ -1,4 +1,4 @@
-// How the manager and the objects around it trace, and answer exceptions.
+// Traces and exception handling of the agreements manager.
 #pragma once
 
 #include "tuva/service_locator.h"
@@ -8,10 +8,10 @@
 
 namespace licensing::agreements {
 
-// For catch-all handlers. Unlike the framework's, it answers 0x8000004B for an exception without a code.
+// For catch-all handlers. Unlike the framework, returns 0x8000004B for exceptions without a code.
 tuva::result_t AnswerCurrentException(tuva::ITracer* tracer, const char* operation) noexcept;
 
-// `operation` is "Class::Function"; `action` answers a result or nothing.
+// `operation` is "Class::Function". `action` returns a result or nothing.
 template <class Action>
 tuva::result_t Guard(tuva::ITracer* tracer, const char* operation, Action&& action) noexcept {
     try {
@@ -25,7 +25,7 @@ tuva::result_t Guard(tuva::ITracer* tracer, const char* operation, Action&& acti
     }
 }
 
-// Throws a failure with these words.
+// Throws with this description if the result is a failure.
 inline void Require(tuva::result_t result, std::string_view failure,
                     std::source_location where = std::source_location::current()) {
     if (Failed(result)) throw tuva::CheckResultFailedException(result, where) << failure;

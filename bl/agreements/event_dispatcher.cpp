@@ -1,5 +1,5 @@
-// Tells the subscribers of facts in the order in which they were pushed: one thread delivers at a time, and
-// takes along what others push meanwhile.
+// Notifies subscribers of facts in the order of Push. Only one thread delivers at a time, including what
+// others push meanwhile.
 #include <list>
 
 #include "bl/agreements/acceptance_events.h"
@@ -33,7 +33,7 @@ public:
         });
     }
 
-    // Nothing in here throws, and no sink's exception gets out of Fire: the flag is always cleared.
+    // Nothing here throws, and Fire catches exceptions of sinks. So `dispatching_` is always reset.
     result_t Dispatch() override {
         std::unique_lock lock(queueLock_);
         if (std::exchange(dispatching_, true)) return tuva::sOk;
@@ -49,7 +49,7 @@ public:
     }
 
 private:
-    using Queue = std::list<AgreementAcceptanceFact>;  // takes a batch whole or not at all
+    using Queue = std::list<AgreementAcceptanceFact>;  // adding a batch can't fail halfway
 
     const tuva::ObjectEnvironment own_;
     tuva::EventList<IAcceptanceFactChangedEvent> sinks_;

@@ -1,4 +1,3 @@
-// Which features the accepted agreements allow.
 #pragma once
 
 #include <mutex>
@@ -19,18 +18,18 @@ struct FeatureKey {
     };
 };
 
-// The answers are worked out when something changes. A question takes only this object's lock, under which
-// nobody else is ever called.
+// Features that the accepted agreements allow, calculated when something changes. Checks take only this
+// object's lock, which is never held during calls to others.
 class FeaturePermissions {
 public:
-    using Group = std::span<const AgreementEntry>;  // one of them has to be accepted
+    using Group = std::span<const AgreementEntry>;  // one of them must be accepted
     using Alternative = std::vector<Group>;
     using Requirements = std::unordered_map<FeatureKey, std::vector<Alternative>, FeatureKey::Hash>;
 
-    // They point into the table. Throws for a rule with an unknown agreement.
+    // The result points into the table. Throws if a rule has an unknown agreement.
     static Requirements Resolve(const AgreementsManagerSettings& settings, AgreementTable& table);
 
-    // For the table's owner, under its lock. A feature that has lost its rule keeps its last answer.
+    // Called with the table's lock held. A feature that has lost its rule keeps its last permission.
     void Replace(Requirements requirements);
     void Recompute();
 

@@ -10,12 +10,12 @@ namespace {
 
 using tuva::result_t;
 
-constexpr char16_t kStreamId[] = u"0x1413ab69";  // the id of the record
+constexpr char16_t kStreamId[] = u"0x1413ab69";  // the ID of the record
 
 // OsStatisticInfo, ProductStatisticInfo, and a record of the host.
 constexpr std::uint32_t kAddons[] = {0xBD8F6221, 0x0490077B, 0x9EED5951};
 
-// What was stored with a record; all else as it is now.
+// Provides what was stored with a record, and current values for everything else.
 class StoredInfoProvider final : public tuva::Implements<IZephAdditionalInfoProvider> {
 public:
     StoredInfoProvider(tuva::IServiceLocator& locator, tuva::vector_t<AdditionalInfo> addons)

@@ -1,4 +1,4 @@
-// The history of the user's answers: a picture of all agreements after each change, kept until it was sent.
+// History of the user's answers: a snapshot of all agreements after each change, kept until sent.
 #pragma once
 
 #include "agreement_table.h"
@@ -6,12 +6,12 @@
 
 namespace licensing::agreements {
 
-// The system and the product as they are now; a record may be sent much later.
+// Describes the current system and product, because a record may be sent much later.
 tuva::vector_t<AdditionalInfo> GatherAdditionalInfo(tuva::IServiceLocator& locator);
 
 StatisticsHistoryRecord MakeHistoryRecord(const AgreementTable& table, tuva::vector_t<AdditionalInfo> addons);
 
-// Offers each record once, without the agreements that the table no longer has, and counts what was sent.
+// Tries to send each record once, without agreements missing in the table, and counts successes.
 void SendHistory(tuva::IServiceLocator& locator, AgreementTable& table, StatisticsHistory& history);
 
 }  // namespace licensing::agreements

@@ -1,4 +1,4 @@
-// What the agreements manager keeps over restarts.
+// Data that the agreements manager keeps across restarts.
 #pragma once
 
 #include "bl/agreements/acceptance_statistic.h"
@@ -37,17 +37,18 @@ struct StatisticsHistory {
     TUVA_RECORD(StatisticsHistory, 0x83E4ACCF, records)
 };
 
-// One caller at a time.
+// Not thread-safe.
 class PersistentData {
 public:
     explicit PersistentData(tuva::IServiceLocator& locator);
     ~PersistentData();
 
-    // What can't be read counts as empty, so never as consent.
+    // Unreadable data counts as empty, so never as consent.
     AgreementsInfo ReadAgreementsInfo() const;
     StatisticsHistory ReadHistory() const;
 
-    // These throw when the node can't be written. They answer, or only trace, that it isn't on the disk yet.
+    // Both throw if the storage rejects the data. If writing to disk fails, the first returns the failure,
+    // and the second only traces it.
     tuva::result_t SaveAgreementsInfo(AgreementsInfo info);
     void SaveHistory(const StatisticsHistory& history);
 
@@ -60,8 +61,8 @@ private:
     const tuva::InterfacePtr<tuva::ITracer> tracer_;
     const tuva::InterfacePtr<tuva::IPersistentStorage> storage_;
     const tuva::InterfacePtr<tuva::IStorageSerializer2> serializer_;
-    // A storage may drop what it could not flush, and a revocation must not go with that. It is read in the
-    // node's place, and saved again at the end.
+    // Answers that couldn't be written to disk. The storage may drop them, but revocations must not get lost.
+    // So they replace the stored data, and the destructor saves them again.
     std::optional<AgreementsInfo> unflushed_;
 };
 

@@ -1,4 +1,4 @@
-// A new version brings its own agreements and rules: nothing of the old settings is carried over.
+// A new version has its own agreements and rules, so an upgrade copies nothing from the old settings.
 #include "bl/agreements/manager_settings.h"
 #include "bl/core/package.h"
 #include "diagnostics.h"

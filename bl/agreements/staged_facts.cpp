@@ -13,7 +13,7 @@ namespace {
 
 using namespace tuva;
 
-// Any other failure throws: a version that can't be read now is not "the current one".
+// Throws on other failures: an unreadable version isn't "the current one".
 bool IsThere(result_t read) {
     if (IsNotFound(read)) return false;
     if (read == eInvalidType) throw std::bad_cast();
@@ -49,7 +49,7 @@ StagedFacts::StagedFacts(IServiceLocator& locator, ITracer* tracer) : tracer_(tr
 }
 
 result_t StagedFacts::Write(const Fact& fact) {
-    // The registry would take it for a path.
+    // The registry would take the ID for a path.
     if (!TUVA_EXPECT(tracer_, fact.agreementId.find('\\') == string8_t::npos)) return eInvalidArgument;
     InterfacePtr<IStorage> node;
     result_t result = TUVA_TRY(tracer_, storage::GetOrAppendNode(*agreements_, fact.agreementId, node));

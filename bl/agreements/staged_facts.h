@@ -1,4 +1,4 @@
-// The answers that wait in the registry until the agreements manager takes them.
+// Answers staged in the registry until the agreements manager registers them.
 #pragma once
 
 #include <optional>
@@ -13,12 +13,12 @@ class StagedFacts {
 public:
     using Fact = licensing::agreements::AgreementAcceptanceFact;
 
-    // Throws where the setup has not made the place for them.
+    // Throws if the setup hasn't created their registry key.
     StagedFacts(tuva::IServiceLocator& locator, tuva::ITracer* tracer);
 
-    tuva::result_t Write(const Fact& fact);  // what was written before a failure stays
-    // Empty when there is none, or only a part of one. Throws for what can't be read, std::bad_cast for a
-    // value of another type.
+    tuva::result_t Write(const Fact& fact);  // may write only a part before a failure
+    // Empty if there is no complete answer. Throws if reading fails, std::bad_cast for a value of the wrong
+    // type.
     std::optional<Fact> Read(const tuva::string8_t& id);
     tuva::result_t Clear();
 

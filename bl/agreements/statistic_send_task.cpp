@@ -12,8 +12,8 @@ using tuva::result_t;
 
 constexpr std::uint32_t kDelayMs = 100;
 
-// All that the timer's call needs, in an object that the timer holds: the task itself may end during that
-// call, when the completion gives up its last reference.
+// Everything that the timer's call needs. The timer holds this object, because the completion may release the
+// task during the call.
 class Sending final : public tuva::Implements<tuva::IRunnable> {
 public:
     Sending(tuva::IServiceLocator& locator, const void* task) : own_(locator), task_(task) {}
@@ -25,7 +25,7 @@ public:
 
     result_t Start(tuva::ITimer& timer, tuva::InterfacePtr<ITaskCompletion> completion) {
         TraceCall("Start");
-        std::scoped_lock lock(lock_);  // also over Set, which a Cancel must not overtake
+        std::scoped_lock lock(lock_);  // held during Set, so that Cancel comes after it
         std::swap(completion_, completion);
         return stopped_ ? tuva::eInvalidState : timer.Set(this, kDelayMs);
     }
@@ -41,7 +41,7 @@ public:
 
     int Run() override {
         std::unique_lock lock(lock_);
-        if (stopped_) return 0;  // the timer had taken it already
+        if (stopped_) return 0;  // the timer had already begun
         lock.unlock();
 
         TraceCall("TimerCallback");

@@ -20,7 +20,7 @@ using tuva::sOk;
 using Fact = AgreementAcceptanceFact;
 using Lines = std::vector<std::string>;
 
-// "+Eula(2)" when accepted, else "-Eula(2)".
+// "+Eula(2)" if accepted, otherwise "-Eula(2)".
 inline std::string Text(std::string_view id, std::string_view version, bool accepted) {
     return std::string(accepted ? "+" : "-").append(id).append("(").append(version).append(")");
 }
@@ -38,7 +38,7 @@ struct ChangeSink final : tuva::Implements<IAcceptanceFactChangedEvent> {
     std::function<void(const Fact&)> then;
 };
 
-// The host's serializer, which a test can have fail.
+// The host's serializer, which tests can make fail.
 struct FailingSerializer final : tuva::Implements<tuva::IStorageSerializer2> {
     result_t Serialize(tuva::anydescrptr_t record, tuva::IStorage* node,
                        tuva::SerializationError* error) override {
@@ -67,7 +67,7 @@ struct AgreementsFixture : vesp::LogicTest {
     }
     tuva::InterfacePtr<IAgreementsManager> Manager() { return Service<IAgreementsManager>(); }
 
-    // New objects, on the storage of the old ones.
+    // Creates new objects with the same storage.
     void Start() {
         tuva::Check(locator->FreeUnusedServices());
         tuva::Check(Service<IAgreementsManagerInit>()->Init(&settings));

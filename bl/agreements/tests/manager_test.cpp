@@ -11,7 +11,7 @@ namespace {
 using Bytes = tuva::vector_t<std::uint8_t>;
 
 struct ManagerTest : AgreementsFixture {
-    // The manager's own storage, as its locator serves it.
+    // Returns a node of the manager's storage.
     tuva::InterfacePtr<tuva::IStorage> Node(std::string_view name) {
         tuva::InterfacePtr<tuva::IStorage> node;
         tuva::Check(storage->AppendNode(name, node));
@@ -27,8 +27,8 @@ struct ManagerTest : AgreementsFixture {
     tuva::InterfacePtr<tuva::IPersistentStorage> storage;
 };
 
-TEST_F(ManagerTest, ListsByIdWithTheAuxiliaryVersionsLast) {
-    EXPECT_EQ(Manager()->RegisterAcceptanceFact({"Eula"}), tuva::eInvalidArgument);  // not initialised
+TEST_F(ManagerTest, SortsAgreementsByIdWithAuxiliaryVersionsLast) {
+    EXPECT_EQ(Manager()->RegisterAcceptanceFact({"Eula"}), tuva::eInvalidArgument);  // not initialized
     Start();
     Answer("Eula", true, "1");
     tuva::vector_t<AgreementDescription> agreements;
@@ -55,7 +55,7 @@ TEST_F(ManagerTest, ListsByIdWithTheAuxiliaryVersionsLast) {
                 HasSubstr("] Agreement Eula(1) is accepted, modification date = 1601-01-01T00:00:00.000Z"));
 }
 
-TEST_F(ManagerTest, ABatchCountsWholeOrNotAtAll) {
+TEST_F(ManagerTest, RegistersAllFactsOfABatchOrNone) {
     Start();
     for (const Fact& unknown : {Fact{"eula"}, Fact{"Old"}, Fact{"Eula", {}, true, "3"}})
         EXPECT_EQ(Manager()->RegisterAcceptanceFacts({{"Zeph", DateTime(5), true}, unknown}),
@@ -79,7 +79,7 @@ TEST_F(ManagerTest, ABatchCountsWholeOrNotAtAll) {
     EXPECT_THAT(Heard(), ElementsAre());
 }
 
-TEST_F(ManagerTest, StoresUnderItsNames) {
+TEST_F(ManagerTest, StoresAnswersAndHistoryUnderFixedNames) {
     settings = {.agreements = {{"A", "1"}, {"B", "1"}, {"C", "1"}}};
     Start();
     EXPECT_EQ(Manager()->RegisterAcceptanceFacts({{"A", DateTime(5), true}, {"B", DateTime(5), false}}), sOk);
@@ -95,7 +95,7 @@ TEST_F(ManagerTest, StoresUnderItsNames) {
         testing::MatchesRegex(R"(."records":.."statistic":."acceptanceFacts":.*"sentCount":0,"addons":.*)"));
 }
 
-TEST_F(ManagerTest, OnlyAClearStoredAnswerIsConsent) {
+TEST_F(ManagerTest, IgnoresInvalidStoredAnswers) {
     const AgreementsInfo info{{{"Eula", "2", DateTime(5), 2},
                                {"Eula", "1", DateTime(), 1},
                                {"Zeph", "", DateTime(5), 1},
@@ -105,12 +105,12 @@ TEST_F(ManagerTest, OnlyAClearStoredAnswerIsConsent) {
                                             Node("AgreementsInfo").get()));
     Start();
     EXPECT_THAT(Answered(), ElementsAre("-Old(1)", "+ads(1)"));
-    serializer->failure = tuva::eInvalidType;  // after it has filled the record
+    serializer->failure = tuva::eInvalidType;  // reported after filling the record
     Start();
     EXPECT_THAT(Answered(), ElementsAre());
 }
 
-TEST_F(ManagerTest, NewSettingsRevokeWhatIsGoneAndBadOnesChangeNothing) {
+TEST_F(ManagerTest, RevokesAgreementsMissingInNewSettings) {
     Start();
     Answer("Zeph", true);
     Answer("Eula", true);
@@ -133,7 +133,7 @@ TEST_F(ManagerTest, NewSettingsRevokeWhatIsGoneAndBadOnesChangeNothing) {
     EXPECT_THAT(Answered(), ElementsAre("+Eula(2)"));
 }
 
-TEST_F(ManagerTest, FeaturesFollowTheirRules) {
+TEST_F(ManagerTest, AllowsFeaturesByTheirRules) {
     settings.featureRules = {
         {1, {{{"Eula"}}}},
         {2, {{{"Eula", "Zeph"}}}},
@@ -166,7 +166,7 @@ TEST_F(ManagerTest, FeaturesFollowTheirRules) {
     settings.featureRules.clear();
     EXPECT_EQ(Reset(), sOk);
     Answer("Zeph", false);
-    EXPECT_EQ(allowed(), "123456");  // who has lost his rule keeps his answer
+    EXPECT_EQ(allowed(), "123456");  // without their rules, features keep their permission
     EXPECT_EQ(checker->HasAgreementRequirement(1, 0), sOk);
     EXPECT_EQ(checker->HasAgreementRequirement(2, 0), sFalse);
 }
@@ -210,9 +210,9 @@ struct HistoryTest : AgreementsFixture {
     const tuva::InterfacePtr<Transport> transport = tuva::Make<Transport>();
 };
 
-TEST_F(HistoryTest, ARecordStaysUntilItWasSentOftenEnough) {
+TEST_F(HistoryTest, KeepsRecordsUntilTheyWereSentOftenEnough) {
     Start();
-    EXPECT_EQ(Run(), sOk);  // nobody is needed for nothing
+    EXPECT_EQ(Run(), sOk);  // an empty history needs no transport
     Answer("A", true);
     Answer("B", true);
     EXPECT_EQ(Run(), tuva::eInterfaceNotSupported);
@@ -234,7 +234,7 @@ TEST_F(HistoryTest, ARecordStaysUntilItWasSentOftenEnough) {
     EXPECT_THAT(Sent(), ElementsAre());
 }
 
-TEST_F(HistoryTest, TheLimitZeroDropsRecordsUnsent) {
+TEST_F(HistoryTest, DropsUnsentRecordsWhenTheLimitIsZero) {
     settings.statisticsSendLimit = 0;
     Put<tuva::IZephSendChecker>(transport);
     Start();
@@ -245,7 +245,7 @@ TEST_F(HistoryTest, TheLimitZeroDropsRecordsUnsent) {
     EXPECT_THAT(Sent(), ElementsAre());
 }
 
-TEST_F(HistoryTest, ARecordTellsOfTheMachineAsItWas) {
+TEST_F(HistoryTest, SendsSystemInformationFromTheTimeOfTheAnswer) {
     Put<tuva::IZephSendChecker>(transport);
     Put<tuva::IStatisticInfoProvider>(transport);
     Start();
@@ -274,7 +274,7 @@ struct SettingsStore : tuva::Implements<tuva::ISettingsStore> {
     bool full = false;
 };
 
-TEST_F(ManagerTest, TheUpgraderCopiesTheSettings) {
+TEST_F(ManagerTest, CopiesTheNewSettingsDuringAnUpgrade) {
     const auto source = tuva::Make<SettingsStore>(), target = tuva::Make<SettingsStore>();
     const auto upgrade = [&] {
         return tuva::Get<tuva::ISettingsUpgrader>(*locator, 0x98010B85)

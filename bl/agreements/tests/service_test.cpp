@@ -42,7 +42,7 @@ struct ServiceTest : AgreementsFixture {
     const tuva::InterfacePtr<RegisteredSink> sink = tuva::Make<RegisteredSink>();
 };
 
-TEST_F(ServiceTest, AnAnswerRevokesTheOtherVersions) {
+TEST_F(ServiceTest, RevokesOtherVersionsWhenAnAgreementIsAnswered) {
     Start();
     EXPECT_EQ(service->SetAgreementVersionAccepted("Eula", "1", true), sOk);
     Fact fact;
@@ -63,7 +63,7 @@ TEST_F(ServiceTest, AnAnswerRevokesTheOtherVersions) {
     EXPECT_EQ(service->IsAgreementKnown("ads"), sOk);
 }
 
-TEST_F(ServiceTest, AFailedAnswerIsAFailureAndNobodyIsTold) {
+TEST_F(ServiceTest, SendsNoEventsWhenRegisteringAnAnswerFails) {
     Start();
     EXPECT_EQ(service->SetAgreementAccepted("Nonsense", true), tuva::eNotFound);
     EXPECT_EQ(service->SetAgreementVersionAccepted("Eula", "3", true), tuva::eInvalidArgument);
@@ -73,7 +73,7 @@ TEST_F(ServiceTest, AFailedAnswerIsAFailureAndNobodyIsTold) {
     EXPECT_EQ(Heard().size() + sink->heard.size(), 0);
 }
 
-TEST_F(ServiceTest, RevokingAConsentNeedsConfirmation) {
+TEST_F(ServiceTest, RequiresConfirmationToRevokeConsent) {
     struct Desktop final : tuva::Implements<secure_desktop::ISecureDesktopController> {
         result_t RequestSecureDesktop(secure_desktop_request_reason reason, secure_desktop_request_mode,
                                       const char16_t*, std::int32_t& answer) override {
@@ -98,7 +98,7 @@ TEST_F(ServiceTest, RevokingAConsentNeedsConfirmation) {
     }
 }
 
-TEST_F(ServiceTest, ACallersAnswersAreStoredAsTheService) {
+TEST_F(ServiceTest, StoresACallersAnswersAsTheService) {
     Start();
     const auto impersonating = [] { return bool(tuva::windows::RevertToSelfScope().caller()); };
     sink->then = [&] { EXPECT_FALSE(impersonating()); };
@@ -110,7 +110,7 @@ TEST_F(ServiceTest, ACallersAnswersAreStoredAsTheService) {
     EXPECT_TRUE(impersonating());
 }
 
-TEST_F(ServiceTest, StagesOnlyWhereTheSetupHasMadeThePlace) {
+TEST_F(ServiceTest, StagesAnswersOnlyInTheKeyFromTheSetup) {
     Start();
     EXPECT_TRUE(Failed(service->ScheduleRegisterAgreement({"Eula", {}, true})));
     EXPECT_TRUE(Failed(service->RegisterScheduledAgreements()));
@@ -124,7 +124,7 @@ TEST_F(ServiceTest, StagesOnlyWhereTheSetupHasMadeThePlace) {
     EXPECT_EQ(registry.GetNumber(kStaging + u"\\Eula", u"Accepted"), 1u);
     EXPECT_EQ(registry.GetText(kStaging + u"\\Eula", u"ModificationTime"), u"120");
     EXPECT_EQ(registry.GetText(kStaging + u"\\Eula", u"Version"), u"1");
-    EXPECT_EQ(service->ScheduleRegisterAgreement({"Zeph"}), sOk);  // gets a time, and so counts
+    EXPECT_EQ(service->ScheduleRegisterAgreement({"Zeph"}), sOk);  // gets a time, so it is valid
 
     sink->then = [&] { EXPECT_EQ(service->IsAgreementKnown("Eula"), sOk); };
     for (int i = 0; i < 2; ++i) EXPECT_EQ(service->RegisterScheduledAgreements(), sOk);
@@ -134,7 +134,7 @@ TEST_F(ServiceTest, StagesOnlyWhereTheSetupHasMadeThePlace) {
     EXPECT_THAT(registry.Children(kStaging), ElementsAre());
 }
 
-TEST_F(ServiceTest, TakesOnlyWholeStagedAnswersToExplicitAgreements) {
+TEST_F(ServiceTest, RegistersOnlyCompleteStagedAnswers) {
     for (const char* id : {"A", "B", "C", "D", "E", "F"})
         settings.agreements.push_back({id, "1", "explicit"});
     Start();
@@ -158,7 +158,7 @@ TEST_F(ServiceTest, TakesOnlyWholeStagedAnswersToExplicitAgreements) {
     EXPECT_EQ(service->IsAgreementAccepted("F"), sFalse);
 }
 
-TEST_F(ServiceTest, TheExplicitAgreementsAreReadOnce) {
+TEST_F(ServiceTest, ReadsTheExplicitAgreementsOnce) {
     machine.registry().Create(kStaging);
     service = Service<IAgreementsService>();
     EXPECT_EQ(service->RegisterScheduledAgreements(), tuva::eNotFound);

@@ -12,7 +12,7 @@ namespace {
 
 using namespace std::chrono_literals;
 
-// Holds a call of another thread until the test lets it go.
+// Holds a call on another thread until the test opens the gate.
 struct Gate {
     void Pass() { entered.set_value(), opened.get_future().wait(); }
     void AwaitCaller() { entered.get_future().wait(); }
@@ -32,7 +32,7 @@ struct DispatcherTest : AgreementsFixture {
     const tuva::InterfacePtr<IAcceptanceFactEventQueue> queue = Service<IAcceptanceFactEventQueue>();
 };
 
-TEST_F(DispatcherTest, ASinkMayDoAnything) {
+TEST_F(DispatcherTest, AllowsSinksToPushFactsUnsubscribeAndThrow) {
     const auto second = tuva::Make<ChangeSink>(), late = tuva::Make<ChangeSink>();
     tuva::Check(subscription->Subscribe(second.get()));
     changes->then = [&](const Fact&) {
@@ -49,9 +49,9 @@ TEST_F(DispatcherTest, ASinkMayDoAnything) {
     EXPECT_EQ(subscription->Unsubscribe(changes.get()), tuva::eNotFound);
 }
 
-TEST_F(DispatcherTest, EveryFactComesOnceAndInTheOrderOfItsThread) {
+TEST_F(DispatcherTest, DeliversEachFactOnceAndInOrder) {
     constexpr int kThreads = 4, kEach = 200;
-    std::map<tuva::string8_t, int> next;  // one thread delivers at a time
+    std::map<tuva::string8_t, int> next;  // only one thread delivers at a time
     changes->then = [&](const Fact& fact) {
         EXPECT_EQ(std::stoi(fact.version.c_str()), next[fact.agreementId]++);
     };
@@ -65,7 +65,7 @@ TEST_F(DispatcherTest, EveryFactComesOnceAndInTheOrderOfItsThread) {
     EXPECT_EQ(Heard().size(), kThreads * kEach);
 }
 
-TEST_F(DispatcherTest, OnlyWhoAsksToWaitsForADelivery) {
+TEST_F(DispatcherTest, WaitsForDeliveriesOnlyOnRequest) {
     Gate gate;
     bool returned = false;
     changes->then = [&](const Fact& fact) {
@@ -104,7 +104,7 @@ struct SendTaskTest : AgreementsFixture {
         Answer("Eula", true);
         task = NewTask();
     }
-    // The host doesn't hold it.
+    // The host doesn't keep this object alive.
     tuva::InterfacePtr<IStatisticSendTask> NewTask() {
         const auto& objects = bl::agreements::kPackage.objects;
         return std::ranges::find(objects, tuva::ClassId{0xD02D11A3}, &product_platform::ServiceObject::clsid)
@@ -126,19 +126,19 @@ TEST_F(SendTaskTest, RunsOnceForEachStartUntilItIsStopped) {
     EXPECT_EQ(task->Start(nullptr, completion.get()), sOk);
     EXPECT_EQ(task->Stop(), sOk);
     EXPECT_EQ(task->Start(nullptr, completion.get()), tuva::eInvalidState);
-    EXPECT_EQ(NewTask()->Start(nullptr, completion.get()), sOk);  // and ends at once
+    EXPECT_EQ(NewTask()->Start(nullptr, completion.get()), sOk);  // destroyed immediately
     Advance(1h);
     EXPECT_EQ(completion->results.size(), 1);
 }
 
-TEST_F(SendTaskTest, TheCompletionMayEndIt) {
+TEST_F(SendTaskTest, AllowsTheCompletionToReleaseTheTask) {
     completion->then = [&] { task.reset(); };
     EXPECT_EQ(task->Start(nullptr, completion.get()), sOk);
     Advance(100ms);
     EXPECT_EQ(task, nullptr);
 }
 
-TEST_F(SendTaskTest, ItsEndWaitsForASendAndAQuestionAboutAFeatureDoesNot) {
+TEST_F(SendTaskTest, WaitsForARunningSendWhenDestroyed) {
     const auto transport = tuva::Make<SlowTransport>();
     Put<tuva::IZephSendChecker>(transport);
     EXPECT_EQ(task->Start(nullptr, completion.get()), sOk);
@@ -153,7 +153,7 @@ TEST_F(SendTaskTest, ItsEndWaitsForASendAndAQuestionAboutAFeatureDoesNot) {
 
 using AgreementsThreadsTest = AgreementsFixture;
 
-TEST_F(AgreementsThreadsTest, AnswersQuestionsAndNewSettingsMayCross) {
+TEST_F(AgreementsThreadsTest, HandlesAnswersChecksAndNewSettingsInParallel) {
     settings.featureRules = {{1, {{{"Eula"}}}}, {2, {{{"Zeph"}}}}};
     Start();
     Answer("Eula", true);

@@ -1,11 +1,11 @@
-// What the reputation network hears of the user's answers.
+// The user's answers, as statistics for the reputation network.
 #pragma once
 
 #include "tuva/structure.h"
 
 struct IZephAdditionalInfoProvider : tuva::IObject {
     static constexpr tuva::InterfaceId kIid{0x9D19ED4C};
-    // The record of this type, serialized. With any answer but 0 the bytes stay as they were.
+    // Returns the serialized record of this type. Only 0 means that `bytes` was set.
     virtual tuva::result_t GetAdditionalInfo(tuva::SerId requestId, tuva::vector_t<std::uint8_t>& bytes) = 0;
 };
 
@@ -15,7 +15,7 @@ struct AcceptanceFact {
     tuva::string8_t agreementId;
     tuva::string8_t version;
     bool accepted = false;
-    tuva::DateTime factModificationTime;  // 0: the user has never answered
+    tuva::DateTime factModificationTime;  // 0 if the user has never answered
     TUVA_RECORD(AcceptanceFact, 0xB9ED0449, agreementId, version, accepted, factModificationTime)
 };
 struct AgreementAcceptanceStatistic {

@@ -1,4 +1,4 @@
-// An agreement as servers hear of it. They expect the short names.
+// An agreement as sent to servers, which expect these short names.
 #pragma once
 
 #include "tuva/structure.h"
@@ -6,7 +6,7 @@
 namespace bl::agreements {
 
 struct AgreementFact {
-    tuva::string8_t T;  // which agreement
+    tuva::string8_t T;  // the agreement's ID
     tuva::string8_t V;  // its version
     bool A = false;     // accepted
     TUVA_RECORD(AgreementFact, 0xB15ACD43, T, V, A)

@@ -10,10 +10,10 @@ public:
     using Agreement = licensing::agreements::AgreementDescription;
     using Manager = licensing::agreements::IAgreementsManager;
 
-    // Both have to live longer.
+    // Both must outlive this object.
     AgreementFinder(tuva::ITracer* tracer, Manager& manager) : tracer_(tracer), manager_(manager) {}
 
-    // 0x8000004C when there is none. Only a version finds one that is no longer current.
+    // Returns 0x8000004C if there is none. ById finds only current versions.
     tuva::result_t TryFind(const bl::agreements::AgreementFilter& filter, Agreement& agreement) const;
 
 private:

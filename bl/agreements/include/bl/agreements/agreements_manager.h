@@ -1,4 +1,4 @@
-// The agreements that there are, and the record of the user's answers to them.
+// The agreements, and the user's answers to them.
 #pragma once
 
 #include "bl/agreements/agreement_fact.h"
@@ -8,7 +8,7 @@ namespace licensing::agreements {
 struct AgreementDescription {
     tuva::string8_t id;
     tuva::string8_t version;
-    tuva::string8_t type;  // "explicit": it has a text, and a setup may stage an answer to it
+    tuva::string8_t type;  // "explicit": the text has a version, and a setup can stage an answer
     TUVA_RECORD(AgreementDescription, 0x43FFF609, id, version, type)
 };
 
@@ -20,7 +20,7 @@ struct AgreementKey {
 
 struct AgreementAcceptanceFact {
     tuva::string8_t agreementId;
-    tuva::DateTime modificationTime;  // 0: the user has never answered
+    tuva::DateTime modificationTime;  // 0 if the user has never answered
     bool accepted = false;
     tuva::string8_t version;
 };
@@ -34,18 +34,18 @@ struct AcceptanceFactInfo {
     AgreementState state = AgreementState::NotAccepted;
 };
 
-// An id may have several versions; without one, the first that is not auxiliary is meant. Lists are ordered
-// by id, and those of facts have an element for every version, answered or not.
+// An agreement can have several versions. The default is the first one that isn't auxiliary. Lists are sorted
+// by ID; those of facts contain all versions, answered or not.
 struct IAgreementsManager : tuva::IObject {
     static constexpr tuva::InterfaceId kIid{0x6FB48615};
     static constexpr std::uint32_t kFailureBit = 0x80000000;
     virtual tuva::result_t GetAgreements(tuva::vector_t<AgreementDescription>& agreements) = 0;
     virtual tuva::result_t GetAuxiliaryAgreements(tuva::vector_t<AgreementDescription>& agreements) = 0;
-    // One unknown agreement gives 0x80000046, and nothing changes. When the disk refuses the facts, they hold
-    // until the stop, and the answer is that failure without its first bit.
+    // Both return 0x80000046 and change nothing if one agreement is unknown. If writing to disk fails, the
+    // facts apply until the stop, and the result is the failure without its highest bit.
     virtual tuva::result_t RegisterAcceptanceFact(const AgreementAcceptanceFact& fact) = 0;
     virtual tuva::result_t RegisterAcceptanceFacts(const tuva::vector_t<AgreementAcceptanceFact>& facts) = 0;
-    // 0x8000004C for an unknown agreement; a key needs its version.
+    // Both return 0x8000004C for an unknown agreement. A key needs its version.
     virtual tuva::result_t GetAcceptanceFact(std::string_view agreementId, AgreementAcceptanceFact& fact) = 0;
     virtual tuva::result_t GetAcceptanceFact(const AgreementKey& key, AgreementAcceptanceFact& fact) = 0;
     virtual tuva::result_t GetAllAcceptanceFacts(tuva::vector_t<AgreementAcceptanceFact>& facts) = 0;
@@ -64,7 +64,7 @@ struct IUserAgreementsProvider : tuva::IObject {
 
 struct IAgreementsStatisticsSender : tuva::IObject {
     static constexpr tuva::InterfaceId kIid{0xAD548409};
-    // What the transport doesn't take stays for the next time, and is no failure.
+    // What the transport doesn't accept is kept for the next call, without a failure.
     virtual tuva::result_t SendAgreementsStatistics() = 0;
 };
 

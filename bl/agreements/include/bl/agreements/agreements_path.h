@@ -1,4 +1,4 @@
-// Where the texts of agreements lie.
+// Finds the texts of agreements.
 #pragma once
 
 #include <optional>
@@ -15,11 +15,11 @@ struct AgreementFilter {
     std::optional<tuva::string8_t> version;
 };
 
-// Of the agreements service, asked for with its key.
+// Implemented by the agreements service. Get it with its key.
 struct IAgreementsPath : tuva::IObject {
     static constexpr tuva::InterfaceId kIid{0x429E242A};
     static constexpr std::uint32_t kServiceKey = 0xD7187292;
-    // In the product's documents and language. After a failure the path may be that of a folder.
+    // Uses the product's documents and language. After a failure, `path` may be a folder.
     virtual tuva::result_t GetAgreementPath(const licensing::agreements::AgreementDescription& agreement,
                                             tuva::string16_t& path) = 0;
     virtual tuva::result_t FindAgreementPath(std::u16string_view documents, std::u16string_view localization,
@@ -29,7 +29,7 @@ struct IAgreementsPath : tuva::IObject {
 
 struct IAgreementsPathProvider : tuva::IObject {
     static constexpr tuva::InterfaceId kIid{0xFCE4560E};
-    // In the product's language. The path is empty after a failure: 0x8000004C without such a text.
+    // Uses the product's language. Returns 0x8000004C if there is no text. `path` is empty after failures.
     virtual tuva::result_t GetPath(const AgreementFilter& filter, tuva::string16_t& path) = 0;
 };
 

@@ -1,4 +1,4 @@
-// What the user has agreed to.
+// The user's answers to agreements.
 #pragma once
 
 #include "bl/agreements/agreement_ids.h"
@@ -20,7 +20,7 @@ using IAgreementFactRegisteredEventSubscription = tuva::ISubscriptionTo<IAgreeme
 struct AgreementInfo {
     licensing::agreements::AgreementDescription agreement;
     AgreementAcceptanceFact m_acceptanceFact;
-    tuva::string16_t path;  // of its text; empty without one
+    tuva::string16_t path;  // of the agreement's text; may be empty
 };
 
 struct AgreementAcceptance {
@@ -30,27 +30,28 @@ struct AgreementAcceptance {
 
 struct IAgreementsService : tuva::IObject {
     static constexpr tuva::InterfaceId kIid{0x8D359518};
-    // Registers the staged answers to explicit agreements, anew at each call until they are cleared.
+    // Registers the staged answers to explicit agreements, again at each call until they are cleared.
     virtual tuva::result_t RegisterScheduledAgreements() = 0;
     virtual tuva::result_t ScheduleRegisterAgreement(const AgreementAcceptanceFact& fact) = 0;
     virtual tuva::result_t GetAgreements(tuva::vector_t<AgreementInfo>& infos) = 0;
-    // In its current version; other versions are revoked. 0x8000004C for an unknown one.
+    // Registers the answer to the current version, and revokes others. Returns 0x8000004C for an unknown
+    // agreement.
     virtual tuva::result_t SetAgreementAccepted(std::string_view agreement, bool accepted) = 0;
-    // In any version; 1: no.
+    // Returns 1 if no version is accepted.
     virtual tuva::result_t IsAgreementAccepted(std::string_view agreement) = 0;
     virtual tuva::result_t GetAcceptedFact(std::string_view agreement, AgreementAcceptanceFact& fact) = 0;
-    // Of the current version: 0 accepted, 1 refused, 0x8000006A not answered.
+    // For the current version: 0 if accepted, 1 if refused, 0x8000006A if not answered.
     virtual tuva::result_t GetAgreementState(std::string_view agreement) = 0;
-    virtual tuva::result_t IsAgreementKnown(std::string_view agreement) = 0;  // 1: no
+    virtual tuva::result_t IsAgreementKnown(std::string_view agreement) = 0;  // returns 1 if not
     virtual tuva::result_t SetAgreementVersionAccepted(std::string_view agreement, std::string_view version,
                                                        bool accepted) = 0;
     virtual tuva::result_t ClearScheduledAgreements() = 0;
-    // For a user interface: one after the other, until one fails. The user has to confirm the revocation of
-    // "Zeph" or "Marketing": 0x80000045 without that, and nothing changes.
+    // For user interfaces. Registers the answers in order until one fails. The user must confirm revoking
+    // "Zeph" or "Marketing"; otherwise, returns 0x80000045 and changes nothing.
     virtual tuva::result_t SetAgreementsAccepted(const tuva::vector_t<AgreementAcceptance>& answers) = 0;
 };
 
-// Throws when there is no agreements service.
+// Throws if there is no agreements service.
 inline bool IsNamedAgreementAccepted(tuva::IServiceLocator& locator, std::string_view agreement) {
     return tuva::Get<IAgreementsService>(locator)->IsAgreementAccepted(agreement) == tuva::sOk;
 }

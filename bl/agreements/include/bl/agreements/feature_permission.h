@@ -1,12 +1,12 @@
-// Whether the accepted agreements allow a feature: 0 yes, 1 no. A feature without a rule is not allowed.
-// Asking is cheap, and never waits for a change to be stored.
+// Checks whether the accepted agreements allow a feature: 0 if so, 1 if not or without a rule. Checks are
+// fast, and never wait for storage.
 #pragma once
 
 #include "tuva/object.h"
 
 namespace licensing::agreements {
 
-// Without a sub-feature, its id is 0.
+// Without `subId`, it is 0.
 struct IFeatureAllowedChecker : tuva::IObject {
     static constexpr tuva::InterfaceId kIid{0x9CF7B244};
     virtual tuva::result_t IsFeatureAllowed(std::uint32_t featureId) = 0;
@@ -16,11 +16,11 @@ struct IFeatureAllowedChecker2 : tuva::IObject {
     static constexpr tuva::InterfaceId kIid{0xFE47376C};
     virtual tuva::result_t IsFeatureAllowed(std::uint32_t featureId) = 0;
     virtual tuva::result_t IsFeatureAllowed(std::uint32_t featureId, std::uint32_t subId) = 0;
-    // 1: there is no rule for it.
+    // Returns 1 if there is no rule.
     virtual tuva::result_t HasAgreementRequirement(std::uint32_t featureId, std::uint32_t subId) = 0;
 };
 
-// The first one, under the ids by which other components know it.
+// The first interface, under the IDs that other components use.
 struct IFeatureAllowedChecker3 : tuva::IObject {
     static constexpr tuva::InterfaceId kIid{0xEAE8FA8A};
     virtual tuva::result_t IsFeatureAllowed(std::uint32_t featureId) = 0;

@@ -1,4 +1,4 @@
-// What the host tells the agreements manager: which agreements there are, and which features need them.
+// Settings of the agreements manager.
 #pragma once
 
 #include "bl/agreements/agreements_manager.h"
@@ -9,38 +9,39 @@ inline constexpr tuva::ClassId kAgreementsManagerClass{0x363CDEE0};
 inline constexpr tuva::ClassId kAgreementsSettingsUpgraderClass{0x98010B85};
 inline constexpr char16_t kAgreementsManagerName[] = u"AgreementsManager";
 
-// All of these have to be accepted.
+// All of these must be accepted.
 struct AgreementAlternative {
-    tuva::vector_t<tuva::string8_t> agreementIds;    // in their main versions; only where the other is empty
-    tuva::vector_t<AgreementKey> agreementVersions;  // an empty version stands for any
+    tuva::vector_t<tuva::string8_t> agreementIds;    // main versions; used only if the other list is empty
+    tuva::vector_t<AgreementKey> agreementVersions;  // an empty version means any version
     TUVA_RECORD(AgreementAlternative, 0x43FFF60B, agreementIds, agreementVersions)
 };
 
 struct FeatureRequirementRule {
     std::uint32_t featureId = 0;
-    tuva::vector_t<AgreementAlternative> alternatives;  // one is enough; with none the feature is allowed
+    tuva::vector_t<AgreementAlternative> alternatives;  // one is enough; if empty, the feature is allowed
     std::uint32_t subId = 0;
     TUVA_RECORD(FeatureRequirementRule, 0x43FFF60C, featureId, alternatives, subId)
 };
 
 struct AgreementsManagerSettings {
     tuva::vector_t<AgreementDescription> agreements;
-    // The first rule for a feature counts.
+    // Only the first rule for a feature applies.
     tuva::vector_t<FeatureRequirementRule> featureRules, featureRules2, featureRules3, featureRules4;
     tuva::vector_t<AgreementDescription> auxiliaryAgreements;
-    std::uint32_t statisticsSendLimit = 0;  // how often a record of the history is sent
+    std::uint32_t statisticsSendLimit = 0;  // how often each record of the history is sent
     TUVA_RECORD(AgreementsManagerSettings, 0x43FFF608, agreements, featureRules, featureRules2, featureRules3,
                 featureRules4, auxiliaryAgreements, statisticsSendLimit)
 };
 
-// An empty version, or an unknown agreement in a rule, gives 0x8000004B; the old settings stay then.
+// Init and ResetSettings return 0x8000004B and change nothing if a version is empty or a rule has an unknown
+// agreement.
 struct IAgreementsManagerInit : tuva::IObject {
     static constexpr tuva::InterfaceId kIid{0x869F8511};
     virtual tuva::result_t Init(const AgreementsManagerSettings* settings) = 0;
 };
 struct IAgreementsManagerReset : tuva::IObject {
     static constexpr tuva::InterfaceId kIid{0x599793EB};
-    // Subscribers hear that an answered agreement which is gone is no longer accepted.
+    // Notifies subscribers that answered agreements which are missing now are no longer accepted.
     virtual tuva::result_t ResetSettings(const AgreementsManagerSettings* settings) = 0;
 };
 

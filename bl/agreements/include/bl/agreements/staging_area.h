@@ -1,11 +1,11 @@
-// Where answers wait that were given before the product ran: below its data key, a key for each agreement.
+// Registry names for answers given before the product ran. Each agreement has a key below the data key.
 #pragma once
 
 namespace bl::agreements {
 
-inline constexpr char AgreementsDataGroupName[] = "Agreements";        // the setup creates it
+inline constexpr char AgreementsDataGroupName[] = "Agreements";        // created by the setup
 inline constexpr char AgreementsValueName[] = "Accepted";              // a number
-inline constexpr char AgreementsTimeValueName[] = "ModificationTime";  // the ticks, as decimal text
-inline constexpr char AgreementsVersionValueName[] = "Version";        // missing or empty: the current one
+inline constexpr char AgreementsTimeValueName[] = "ModificationTime";  // ticks, as decimal text
+inline constexpr char AgreementsVersionValueName[] = "Version";        // missing or empty for the current one
 
 }  // namespace bl::agreements

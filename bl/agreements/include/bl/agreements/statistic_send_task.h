@@ -14,10 +14,10 @@ struct ITaskCompletion : tuva::IObject {
     virtual tuva::result_t OnCompleted(const TaskResult& result) = 0;
 };
 
-// Runs once for each start, a moment later.
+// Each Start runs the task once, after a short delay.
 struct IStatisticSendTask : tuva::IObject {
     static constexpr tuva::InterfaceId kIid{0xA47BF9AF};
-    // The parameters are ignored; the completion may be null. 0x8000006A after Stop.
+    // Ignores `parameters`; `completion` may be null. Returns 0x8000006A after Stop.
     virtual tuva::result_t Start(tuva::IObject* parameters, ITaskCompletion* completion) = 0;
     virtual tuva::result_t Stop() = 0;
 };
