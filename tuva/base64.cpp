@@ -25,7 +25,7 @@ vector_t<std::uint8_t> DecodeBase64(std::string_view text, Base64Options options
     vector_t<std::uint8_t> bytes;
     bytes.reserve(text.size() / 4 * 3 + 3);
     std::uint32_t bits = 0;
-    int digits = 0, padding = 0;  // of the last group
+    int digits = 0, padding = 0;  // in the current group
     for (const char character : text) {
         const std::size_t digit = kAlphabet.find(character);
         if (digit == kAlphabet.npos) {

@@ -4,7 +4,7 @@
 
 namespace tuva {
 
-// Backslashes are plain, except before a quotation mark: there they are doubled.
+// Programs read backslashes literally, except before a quotation mark, where they must be doubled.
 string16_t QuoteArgument(std::u16string_view argument) {
     if (argument.find(u'\0') != argument.npos) throw InvalidArgumentException(u"Argument of a program");
     string16_t line = u"\"";

@@ -18,7 +18,7 @@ constexpr std::int64_t kTicksPerMinute = 600'000'000;
 using YearQuery = winapi::BOOL(winapi::WORD, winapi::DYNAMIC_TIME_ZONE_INFORMATION*,
                                winapi::TIME_ZONE_INFORMATION*);
 
-// Rules per year exist from Windows 6.0 with service pack 1 on.
+// Windows 6.0 with Service Pack 1 introduced separate time zone rules for each year.
 YearQuery* FindYearQuery() {
     using namespace winapi;
     const OSVERSIONINFOEXW vista{.dwOSVersionInfoSize = sizeof(vista),
@@ -51,10 +51,10 @@ winapi::WORD WeekdayOf(const winapi::SYSTEMTIME& day) {
     return datetime::ToSystemTime(datetime::FromSystemTime(day)).wDayOfWeek;
 }
 
-// The local moment at which a rule (month, weekday, week of the month, hour) changes the clock.
+// Returns the local time at which a rule (month, weekday, week of the month, hour) changes the clock.
 DateTime Transition(const winapi::SYSTEMTIME& rule, std::uint16_t year) {
     winapi::SYSTEMTIME day{.wYear = year, .wMonth = rule.wMonth, .wDay = 1, .wHour = rule.wHour};
-    if (rule.wDay >= 5) {  // the last one of the month
+    if (rule.wDay >= 5) {  // the last such weekday of the month
         day.wDay = static_cast<winapi::WORD>(DaysInMonth(rule.wMonth, year));
         day.wDay -= (WeekdayOf(day) + 7 - rule.wDayOfWeek) % 7;
     } else {
@@ -63,7 +63,7 @@ DateTime Transition(const winapi::SYSTEMTIME& rule, std::uint16_t year) {
     return datetime::FromSystemTime(day);
 }
 
-// Allocates nothing, as traces must not.
+// Doesn't allocate memory, because traces use this function.
 std::string_view WriteIso8601(const winapi::SYSTEMTIME& t, std::span<char> text) {
     const int length = std::snprintf(text.data(), text.size(), "%04u-%02u-%02uT%02u:%02u:%02u.%03u", t.wYear,
                                      t.wMonth, t.wDay, t.wHour, t.wMinute, t.wSecond, t.wMilliseconds);

@@ -17,7 +17,8 @@ result_t SinkList::Subscribe(IObject* sink) noexcept {
     });
 }
 
-// The sink's first entry, which only events under way still have; null for an unknown sink.
+// Removes and returns the sink's first entry, which events that are being fired still share. Null for an
+// unknown sink.
 std::shared_ptr<SinkList::Entry> SinkList::Take(const IObject* sink) {
     const auto found = std::ranges::find(*entries_, sink, [](const auto& entry) { return entry->sink; });
     if (found == entries_->end()) return nullptr;
@@ -31,7 +32,7 @@ std::shared_ptr<SinkList::Entry> SinkList::Take(const IObject* sink) {
 result_t SinkList::Unsubscribe(IObject* sink) noexcept {
     if (!sink) return eInvalidArgument;
     return Guarded(ModuleTracer(), [&] {
-        std::shared_ptr<Entry> entry;  // lets go of the sink after the lock
+        std::shared_ptr<Entry> entry;  // releases the sink after unlocking
         std::scoped_lock lock(mutex_);
         entry = Take(sink);
         return entry ? sOk : eNotFound;
@@ -61,7 +62,7 @@ result_t SinkList::Remove(IObject* sink, bool wait) noexcept {
             entry->removed = true;
             if (!IsCalled(*entry)) released = std::move(entry->held);
         }
-        // A sink that was removed before is known as long as its call runs.
+        // A removed sink is still known while a call of it runs.
         if (!IsCalled(sink)) return entry ? sOk : eNotFound;
         if (!wait || IsCalled(sink, std::this_thread::get_id())) return sFalse;
         ++waiting_;
@@ -90,7 +91,7 @@ SinkList::Walk::~Walk() {
     *link = next_;
 }
 
-// After a sink's call.
+// Ends the current call, and releases the sink if it was removed meanwhile.
 void SinkList::Walk::Return(std::unique_lock<std::mutex>& lock) {
     if (called_ && called_->removed && !list_.IsCalled(*called_, this)) {
         InterfacePtr<IObject> released = std::move(called_->held);
@@ -108,7 +109,7 @@ IObject* SinkList::Walk::Next() {
     while (done_ < entries_->size()) {
         Entry& entry = *(*entries_)[done_++];
         if (entry.gate && entry.held) {
-            // Who waits at the gate is not in the sink: removing it needn't wait for him.
+            // Waiting at the gate isn't a call, so Remove doesn't have to wait for it.
             InterfacePtr<IObject> gate = entry.held;
             lock.unlock();
             const bool passed = entry.Pass();

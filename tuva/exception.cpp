@@ -52,7 +52,7 @@ void AppendFrame(std::string& out, int number, void* address) {
     if (dladdr(address, &module) && module.dli_fname) {
         const char* const folder = std::strrchr(module.dli_fname, '/');
         out += folder ? folder + 1 : module.dli_fname;
-        out += "!!";  // no debug identity between the marks
+        out += "!!";  // without a debug ID between the exclamation marks
         out += ToString(static_cast<char*>(address) - static_cast<char*>(module.dli_fbase), hex);
     } else {
         out += ToString(reinterpret_cast<std::uintptr_t>(address), hex);
@@ -66,7 +66,7 @@ struct exception::Details {
     std::string message;
     std::vector<void*> frames;
     std::vector<Property> properties;
-    std::string text;  // of what(), built when it is first asked for
+    std::string text;  // the result of what(), created by its first call
 };
 
 exception::exception(std::string_view message, Location where) : where_(where) {
@@ -132,7 +132,7 @@ result_t exception::GetResultCode() const noexcept {
     return eExceptionHasNoResultCode;
 }
 
-// Text that is no UTF-8 must not replace the exception by one about that.
+// Invalid UTF-8 must not cause another exception that replaces this one.
 void AppendDescription(Exception& exception, std::string_view text) {
     const auto units = text::DecodeUtf8Leniently(text);
     exception.description().append(units.begin(), units.end());
@@ -187,7 +187,7 @@ namespace {
 
 using trace::TraceStream;
 
-// Writes an exception to the record, where there is one, and answers its code.
+// Writes an exception to the record, if there is one, and returns its result code.
 result_t Classify(const std::exception_ptr& current, TraceStream* out, std::exception_ptr& nested) noexcept {
     const auto write = [&](const std::exception& e) {
         if (out) *out << e.what();
@@ -202,7 +202,7 @@ result_t Classify(const std::exception_ptr& current, TraceStream* out, std::exce
             const string16_t text = e.GetDescription();
             *out << std::u16string_view(text) << ". At " << e.file() << "(" << e.line() << ") ";
         } catch (...) {
-            // Without memory for its text an exception still counts by its code.
+            // The result code is valid even if there is no memory for the description.
         }
     };
     const auto failure = [](result_t code) {

@@ -50,7 +50,7 @@ Guid GuidFromString(std::string_view text) {
 Guid ParseGuidHexText(std::u16string_view text) {
     std::string digits;
     for (const char16_t unit : text) {
-        // Only the low half of a unit counts.
+        // Only the low byte of each unit counts.
         const char c = static_cast<char>(unit);
         const char lower = c | 0x20;
         if ((c >= '0' && c <= '9') || (lower >= 'a' && lower <= 'f')) digits += c;

@@ -14,7 +14,7 @@ bool IsBlank(char16_t c) {
     return c == u' ' || (c >= u'\t' && c <= u'\r');
 }
 
-// -1 for what is no digit.
+// Returns -1 if `c` isn't a hexadecimal digit.
 int DigitValue(char16_t c) {
     c = text::ToLowerAscii(c);
     const std::size_t value = c < 0x80 ? kDigits.find(static_cast<char>(c)) : std::string_view::npos;

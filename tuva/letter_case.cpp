@@ -7,7 +7,7 @@
 namespace tuva::text {
 namespace {
 
-// The plain "C" locale knows no case beyond ASCII.
+// In the plain "C" locale, only ASCII letters have a case.
 locale_t CaseLocale() {
     static const locale_t locale = newlocale(LC_CTYPE_MASK, "C.UTF-8", nullptr);
     return locale;
@@ -17,7 +17,6 @@ bool SameLetter(char16_t a, char16_t b) {
     return a == b || ToUpper(a) == ToUpper(b);
 }
 
-// A to Z as a to z.
 signed char Folded(char c) {
     return static_cast<signed char>(ToLowerAscii(c));
 }

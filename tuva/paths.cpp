@@ -20,7 +20,6 @@ bool BeginsWithTwoSeparators(std::u16string_view path) {
     return path.size() >= 2 && IsPathSeparator(path[0]) && IsPathSeparator(path[1]);
 }
 
-// The end of the component that begins at `from`.
 std::size_t ComponentEnd(std::u16string_view path, std::size_t from) {
     return std::min(path.find_first_of(u"\\/", from), path.size());
 }
@@ -37,12 +36,12 @@ std::u16string_view WithoutPrefix(std::u16string_view path) {
     return path.starts_with(u"\\\\?\\") || path.starts_with(u"\\\\.\\") ? path.substr(4) : path;
 }
 
-// The drive may be a wildcard.
+// The drive letter may be a wildcard.
 bool IsAbsoluteMask(std::u16string_view mask) {
     return mask.starts_with(u"\\\\") || (mask.size() >= 3 && mask[1] == u':' && IsPathSeparator(mask[2]));
 }
 
-// "C:\Dir" is the beginning of "C:\Dir\x", and not of "C:\Dirty".
+// Returns true for the folder "C:\Dir" and the path "C:\Dir\x", but not for "C:\Dirty".
 bool BeginsWithFolder(std::u16string_view path, std::u16string_view folder) {
     if (!BeginsWith(path, folder)) return false;
     return path.size() == folder.size() || EndsWithSeparator(folder) || folder.ends_with(u':') ||
@@ -57,7 +56,7 @@ bool MatchAbsoluteFolder(std::u16string_view path, std::size_t nameStart, std::u
     return BeginsWithFolder(path, folder) && (below || nameStart == folder.size());
 }
 
-// The last folder of that name decides.
+// Compares only the last folder of that name in the path.
 bool MatchRelativeFolder(std::u16string_view path, std::size_t nameStart, std::u16string_view folder,
                          bool below) {
     if (folder.empty()) return true;
@@ -89,7 +88,7 @@ std::u16string_view GetRootName(std::u16string_view path) {
         while (--count > 0 && end < path.size()) end = ComponentEnd(path, end + 1);
         return path.substr(0, end);
     };
-    constexpr std::size_t kPrefix = 4;  // \\?\ or \\.\  .
+    constexpr std::size_t kPrefix = 4;  // length of \\?\ and \\.\ prefixes
     if (path.size() < kPrefix || !IsPathSeparator(path[3]) || (path[2] != u'?' && path[2] != u'.'))
         return components(2, 2);
     const std::u16string_view first = path.substr(kPrefix, ComponentEnd(path, kPrefix) - kPrefix);
@@ -133,7 +132,7 @@ bool MatchPathWithMask(std::u16string_view path, std::u16string_view mask, std::
     const bool absolute = IsAbsoluteMask(mask);
     if (nameStart < folder.size()) {
         if (!wholeMaskIsFolder) return false;
-        if (absolute) return BeginsWithFolder(path, folder);  // the path is that folder itself
+        if (absolute) return BeginsWithFolder(path, folder);  // the path can only be the folder itself
     }
     if (!(absolute ? MatchAbsoluteFolder : MatchRelativeFolder)(path, nameStart, folder, below)) return false;
 

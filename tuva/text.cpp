@@ -22,8 +22,8 @@ char32_t Combine(char16_t high, char16_t low) {
     return 0x10000 + ((high & 0x3FFu) << 10) + (low & 0x3FF);
 }
 
-// Takes one code point off the text. Overlong forms are refused, as they could hide a separator; surrogates
-// in three bytes pass, because the encoder writes them.
+// Removes one code point from the text and returns it. Rejects overlong forms, which could hide a separator,
+// but accepts surrogates of three bytes, because Utf16ToUtf8 writes them.
 char32_t DecodeUtf8(std::string_view& text) {
     const auto lead = static_cast<unsigned char>(text.front());
     text.remove_prefix(1);

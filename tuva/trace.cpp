@@ -49,7 +49,7 @@ void TraceStream::Put(std::string_view text) {
         std::memcpy(at, text.data(), text.size());
 }
 
-// Calls `write` for prefix (0) and text (1) with the filling where the flags want it.
+// Calls `write` for the prefix (0) and the text (1), with padding where the alignment requires it.
 template <class Write>
 void TraceStream::Pad(std::size_t prefix, std::size_t length, Write write) {
     const std::size_t used = prefix + length;
@@ -118,7 +118,7 @@ TraceStream& TraceStream::operator<<(double value) {
     const int width = static_cast<int>(std::exchange(width_, 0)), precision = static_cast<int>(precision_);
     const int length = std::snprintf(nullptr, 0, format, width, precision, value);
     if (length <= 0) return *this;
-    // One more byte, for the terminator that snprintf writes.
+    // One more byte for the terminator of snprintf.
     if (char* at = Reserve(static_cast<std::uint32_t>(length) + 1)) {
         std::snprintf(at, length + 1, format, width, precision, value);
         --length_;
@@ -185,7 +185,7 @@ public:
         if (!record) return inner_->AcquireRecordBuffer(level, record, size);
         const auto room = static_cast<std::uint32_t>(prefix_.size());
         if (size > 0xFFFFFFFF - room) return eInvalidSize;
-        // The caller's buffer begins behind the prefix; the inner tracer knows its own beginning.
+        // The caller's buffer begins after the prefix, but the inner tracer needs the actual beginning.
         if (record->buffer) record->buffer -= room;
         const result_t result = inner_->AcquireRecordBuffer(level, record, size + room);
         if (record->buffer) record->buffer += room;

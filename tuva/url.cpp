@@ -23,14 +23,14 @@ bool IsSchemeName(string_view name) {
     });
 }
 
-// The colon after the first word may also end a host or a user name.
+// Returns true if the colon after `word` ends a scheme, and not a host or a user name.
 bool IsOpaqueUrl(string_view word, string_view rest) {
     const std::size_t end = std::min(rest.find_first_of(":?/@#"), rest.size());
     if (std::ranges::all_of(rest.substr(0, end), IsDigit)) return false;
     return !rest.substr(end).starts_with('@') && IsSchemeName(word);
 }
 
-// Cuts the scheme off and says whether a host may follow.
+// Removes the scheme from the text, and returns true if a host may follow.
 bool TakeScheme(string_view& text, string_view& scheme) {
     const std::size_t colon = text.find_first_of(":?/@#");
     if (colon == npos || colon == 0 || text[colon] != ':') return true;
@@ -82,7 +82,7 @@ void SplitHost(string_view text, UrlParts& parts) {
         throw UrlSyntaxError("URL string can not contain port without a host name or address");
 }
 
-// User, host and port. What follows is the path, without the slash before it.
+// Removes user, host, and port from the text, and the slash before the path.
 void TakeAuthority(string_view& text, UrlParts& parts) {
     string_view authority = text.substr(0, text.find_first_of("/?#"));
     text.remove_prefix(authority.size());
@@ -95,7 +95,6 @@ void TakeAuthority(string_view& text, UrlParts& parts) {
         throw UrlSyntaxError("URL string con not contain user information without a host name or address");
 }
 
-// The part before a separator; the part after it goes to `rest`.
 string_view CutAt(char separator, string_view text, string_view& rest, bool& restEmpty) {
     const std::size_t at = text.find(separator);
     if (at == npos) return text;

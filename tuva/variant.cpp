@@ -5,7 +5,7 @@
 namespace tuva {
 namespace {
 
-// Narrow integers count as 32-bit ones, as in any expression.
+// Small integers become 32-bit integers, as in any expression.
 using Number = std::variant<std::monostate, std::int32_t, std::uint32_t, std::int64_t, std::uint64_t, double>;
 
 Number ToNumber(const variant_t& value) {

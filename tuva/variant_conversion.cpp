@@ -7,7 +7,7 @@
 namespace tuva {
 namespace {
 
-// Signed, unsigned or broken: what a number of any type can be without loss.
+// Holds a number of any type without loss.
 using Number = std::variant<std::int64_t, std::uint64_t, double>;
 
 std::optional<Number> ToNumber(const variant_t& value) {

@@ -13,8 +13,8 @@ constexpr std::size_t kEnd = std::string_view::npos;
 constexpr char kBlanks[] = " \t\r\n";
 constexpr char kNameEnds[] = " \t\r\n/>?";
 
-// Follows the tags of a document by the same rules as the parser, without its recursion. Where the parser
-// gives up, the walk may end anywhere.
+// Follows the tags of a document by the parser's rules, without its recursion. After a syntax error, the
+// result doesn't matter, because the parser fails there.
 class TagWalk {
 public:
     explicit TagWalk(std::string_view text) : text_(text) {}
@@ -26,7 +26,7 @@ public:
     }
 
 private:
-    // Skips a tag, and answers how it changes the depth.
+    // Skips a tag, and returns the change in depth.
     int Next() {
         ++at_;
         if (Takes("!--")) return SkipTo("-->");

@@ -37,7 +37,7 @@ constexpr Case kCases[] = {
     {"QU D", kStrict, {}, "Invalid base64 character encountered"},
 };
 
-TEST(Base64, DecodesOrSaysWhatIsWrong) {
+TEST(Base64, DecodesTextAndReportsErrors) {
     for (const auto& [text, options, bytes, error] : kCases) {
         try {
             const auto decoded = DecodeBase64(text, options);

@@ -10,11 +10,11 @@
 namespace tuva {
 namespace {
 
-TEST(CommandLineTest, QuotesOnlyWhatNeedsIt) {
+TEST(CommandLineTest, QuotesArgumentsOnlyWhenNeeded) {
     EXPECT_EQ(BuildCommandLine(u"C:\\a b.exe", {u"-bl", u"a b", u""}), u"\"C:\\a b.exe\" -bl \"a b\" \"\"");
 }
 
-TEST(CommandLineTest, ProgramsReadTheArgumentsAsTheyWere) {
+TEST(CommandLineTest, PassesArgumentsToProgramsUnchanged) {
     winapi::Machine machine;
     machine.processes().AddProgram(u"C:\\a b.exe", [](const winapi::Program&) { return 0; });
     const std::vector<std::u16string> arguments{
@@ -29,7 +29,7 @@ TEST(CommandLineTest, ProgramsReadTheArgumentsAsTheyWere) {
     EXPECT_EQ(machine.processes().Launches().front().arguments, arguments);
 }
 
-TEST(CommandLineTest, RefusesWhatCantBeWritten) {
+TEST(CommandLineTest, RejectsTextThatCantBeQuoted) {
     EXPECT_THROW(BuildCommandLine(u"C:\\a.exe\" /other \""), InvalidArgumentException);
     EXPECT_THROW(BuildCommandLine(u"C:\\a.exe", {std::u16string_view(u"a\0b", 3)}), InvalidArgumentException);
 }

@@ -28,14 +28,14 @@ constexpr winapi::SYSTEMTIME Rule(winapi::WORD month, winapi::WORD week, winapi:
     return {.wMonth = month, .wDayOfWeek = 0, .wDay = week, .wHour = hour};
 }
 
-TEST_F(DateTimeTest, EpochSeconds) {
+TEST_F(DateTimeTest, ConvertsEpochSeconds) {
     EXPECT_EQ(DateTime::FromEpochSeconds(0).ticks(), 116444736000000000);
     EXPECT_EQ(DateTime::FromEpochSeconds(-11644473600).ticks(), 0);
     EXPECT_THROW(DateTime::FromEpochSeconds(922337203686), TimeSystemError);
     EXPECT_EQ(At(2026, 1, 5, 9), DateTime::Now());
 }
 
-TEST_F(DateTimeTest, LocalTimeFollowsTheRulesOfTheZone) {
+TEST_F(DateTimeTest, ConvertsToLocalTimeByTheRulesOfTheZone) {
     const auto central = winapi::TIME_ZONE_INFORMATION{
         .Bias = -60, .StandardDate = Rule(10, 5, 3), .DaylightDate = Rule(3, 5, 2), .DaylightBias = -60};
     const auto southern = winapi::TIME_ZONE_INFORMATION{
@@ -58,14 +58,14 @@ TEST_F(DateTimeTest, LocalTimeFollowsTheRulesOfTheZone) {
         EXPECT_EQ(local.hour, test.hour);
         EXPECT_EQ(local.daylight, test.daylight);
     }
-    EXPECT_EQ(machine.Calls("GetTimeZoneInformation"), 0);  // it knows this year's rules alone
+    EXPECT_EQ(machine.Calls("GetTimeZoneInformation"), 0);  // it knows only this year's rules
     machine.clock().SetZone({});
     EXPECT_EQ(datetime::ToLocalTime(At(2023, 3, 1)).dayOfYear, 59);
     EXPECT_EQ(datetime::ToLocalTime(At(2024, 3, 1)).dayOfYear, 60);
     EXPECT_EQ(datetime::ToLocalTime(At(2000, 12, 31)).dayOfYear, 365);
 }
 
-TEST_F(DateTimeTest, TracesNeverThrow) {
+TEST_F(DateTimeTest, TracesInvalidTimesWithoutThrowing) {
     const auto text = [](DateTime time) { return testing::Traced([&](auto& out) { out << time; }); };
     EXPECT_EQ(text(At(2026, 1, 5, 9)), "2026-01-05T09:00:00.000Z");
     EXPECT_EQ(text(DateTime::Invalid()), "invalid(18446744073709551615)");
@@ -74,7 +74,7 @@ TEST_F(DateTimeTest, TracesNeverThrow) {
     EXPECT_THROW(At(2023, 2, 29), TimeSystemError);
 }
 
-TEST_F(DateTimeTest, TheSystemsVersionIsAskedOnce) {
+TEST_F(DateTimeTest, CachesTheVersionOfWindows) {
     EXPECT_EQ(system::GetOsVersionCode(), 0x0A00);
     system::OsVersion version;
     EXPECT_EQ(system::GetOsVersion(version), sOk);
@@ -84,7 +84,7 @@ TEST_F(DateTimeTest, TheSystemsVersionIsAskedOnce) {
     EXPECT_EQ(system::GetOsVersionCode(), 0x0A00);
 }
 
-TEST(OsVersionTest, AFailureStays) {
+TEST(OsVersionTest, CachesAFailure) {
     winapi::Machine machine;
     machine.Fail("RtlGetVersion", {.error = 5});
     EXPECT_EQ(system::GetOsVersionCode(), 0);

@@ -36,7 +36,7 @@ protected:
     const InterfacePtr<Reader> first = Make<Reader>(), second = Make<Reader>(), third = Make<Reader>();
 };
 
-TEST_F(EventListTest, ARunningEventReachesWhoWasSubscribedWhenItBegan) {
+TEST_F(EventListTest, CallsTheSinksThatWereSubscribedWhenTheEventBegan) {
     first->action = [&] {
         first->action = nullptr;
         EXPECT_EQ(list.Unsubscribe(first.get()), sOk);
@@ -52,7 +52,7 @@ TEST_F(EventListTest, ARunningEventReachesWhoWasSubscribedWhenItBegan) {
     EXPECT_EQ(list.Unsubscribe(nullptr), eInvalidArgument);
 }
 
-TEST_F(EventListTest, RemovedSinksAreNotCalledAndReleasedAtOnce) {
+TEST_F(EventListTest, ReleasesRemovedSinksWithoutCallingThem) {
     first->action = [&] {
         EXPECT_EQ(list.Remove(second.get()), sOk);
         EXPECT_EQ(second->AddRef(), 2u);
@@ -67,7 +67,7 @@ TEST_F(EventListTest, RemovedSinksAreNotCalledAndReleasedAtOnce) {
     EXPECT_EQ(list.RemoveAndWait(first.get()), eNotFound);
 }
 
-TEST_F(EventListTest, ASinkLivesUntilTheLastOfItsCallsReturns) {
+TEST_F(EventListTest, KeepsARemovedSinkUntilItsLastCallReturns) {
     auto last = Make<Reader>();
     const auto gone = std::make_shared<int>();
     bool inner = false;
@@ -86,13 +86,13 @@ TEST_F(EventListTest, ASinkLivesUntilTheLastOfItsCallsReturns) {
     EXPECT_THAT(first->heard, ElementsAre(1, 2));
 }
 
-TEST_F(EventListTest, AThrowingSinkStopsNobody) {
+TEST_F(EventListTest, CallsTheOtherSinksWhenOneThrows) {
     first->action = [] { throw std::runtime_error("reader"); };
     list.Fire(&INewsEvents::OnNews, 1);
     EXPECT_THAT(second->heard, ElementsAre(1));
 }
 
-TEST_F(EventListTest, AnswersAreAskedForUntilOneDecides) {
+TEST_F(EventListTest, CallsSinksUntilAnAnswerDecides) {
     const auto isNo = std::logical_not<bool>();
     EXPECT_EQ(list.FirstAnswer(isNo, &INewsEvents::MayPublish), std::nullopt);
     first->action = [] {};
@@ -105,7 +105,7 @@ TEST_F(EventListTest, AnswersAreAskedForUntilOneDecides) {
     EXPECT_THAT(second->heard, ElementsAre(1));
 }
 
-TEST(EventSourceTest, ServesItsSubscriptionInterface) {
+TEST(EventSourceTest, FiresEventsToSubscribersOnly) {
     class News final : public Implements<EventSource<INewsSubscription>> {
     public:
         void Publish(int number) { Fire(&INewsEvents::OnNews, number); }

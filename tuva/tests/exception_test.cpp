@@ -12,7 +12,7 @@ namespace {
 
 using ::testing::Test;
 
-TEST(ResultTest, WindowsErrorsHaveResultCodes) {
+TEST(ResultTest, ConvertsWindowsErrorsToResultCodes) {
     const std::pair<std::uint32_t, std::uint32_t> cases[] = {
         {0, 0},          {2, 0x80010102},    {0x80070002, 0x80010102}, {0x80004005, 0x80010100},
         {0x00012345, 0}, {1234, 0x800704D2}, {259, 0x80070103},        {0x80070005, 0x80000045},
@@ -27,7 +27,7 @@ struct ExceptionTest : Test {
     winapi::Machine machine;
 };
 
-TEST_F(ExceptionTest, SaysWhereWhyAndHowItCame) {
+TEST_F(ExceptionTest, DescribesCauseAndCallStack) {
     const CheckResultFailedException error(eNotFound);
     EXPECT_EQ(error.GetDescription(), u"0x8000004c (Not found)");
     const std::string text = error.what();
@@ -41,7 +41,7 @@ TEST_F(ExceptionTest, SaysWhereWhyAndHowItCame) {
     EXPECT_STREQ(Exception().what(), "Unknown exception");
 }
 
-TEST_F(ExceptionTest, TheStackStaysEmptyWithoutTheSystemsHelp) {
+TEST_F(ExceptionTest, LeavesTheCallStackEmptyWhenWindowsCantCaptureIt) {
     machine.modules().RemoveExport(u"ntdll.dll", "RtlCaptureStackBackTrace");
     EXPECT_TRUE(std::string(exception("x").what()).ends_with(": x. Call stack:\n"));
 }
@@ -55,7 +55,7 @@ result_t Handle(const E& error, ITracer* tracer = nullptr) {
     }
 }
 
-TEST_F(ExceptionTest, HandlersClassifyWhatWasThrown) {
+TEST_F(ExceptionTest, ConvertsExceptionsToResultCodes) {
     EXPECT_EQ(Handle(ResultCodeException(eNotFound)), eNotFound);
     EXPECT_EQ(Handle(ResultCodeException(sFalse)), eExceptionWithSuccessfulResultCode);
     EXPECT_EQ(Handle(RuntimeError(u"x")), eExceptionHasNoResultCode);
@@ -74,7 +74,7 @@ TEST_F(ExceptionTest, HandlersClassifyWhatWasThrown) {
     EXPECT_EQ(Handle(RuntimeError() << "Bad byte \xFF"), eExceptionHasNoResultCode);
 }
 
-TEST_F(ExceptionTest, NestedExceptionsAreTracedWithTheirCause) {
+TEST_F(ExceptionTest, TracesNestedExceptions) {
     const auto run = [](ITracer* tracer) {
         try {
             try {
@@ -91,7 +91,7 @@ TEST_F(ExceptionTest, NestedExceptionsAreTracedWithTheirCause) {
     EXPECT_NE(tracer->lines().back().find("outer0x80000045 (Access denied)"), std::string::npos);
 }
 
-TEST_F(ExceptionTest, FailedCallsAreTracedWithTheirText) {
+TEST_F(ExceptionTest, TracesFailedCallsWithTheirExpression) {
     const auto tracer = Make<testing::RecordingTracer>();
     const auto open = [](int) { return eNotFound; };
     EXPECT_EQ(TUVA_TRY(tracer.get(), open(5)), eNotFound);

@@ -9,7 +9,7 @@ TEST(HexTest, FormatsNumbersWithEightDigits) {
     EXPECT_EQ(FormatHex32(0x1F), "0x0000001f");
 }
 
-TEST(HexTest, BytesSurviveTheirText) {
+TEST(HexTest, ConvertsBytesToTextAndBack) {
     const vector_t<std::uint8_t> bytes = {0x0A, 0xFF};
     EXPECT_EQ(ToLowerHexString(bytes), "0aff");
     EXPECT_EQ(DecodeHexText(u"0aff"), bytes);

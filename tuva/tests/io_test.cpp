@@ -28,7 +28,7 @@ TEST(MemoryIOTest, WritesIntoTheCallersBuffer) {
     EXPECT_EQ(buffer[11], 0);
 }
 
-TEST(MemoryIOTest, RefusesWhatNoBufferHolds) {
+TEST(MemoryIOTest, RejectsInvalidPositionsAndSizes) {
     string8_t buffer = "kept";
     const auto io = CreateIOFromBuffer(buffer);
     EXPECT_EQ(io->Seek(SeekOrigin::Begin, -1, nullptr), eInvalidArgument);

@@ -7,7 +7,7 @@
 namespace tuva::filesystem {
 namespace {
 
-TEST(OutsideNameTest, OnlyANameBelowTheFolderPasses) {
+TEST(OutsideNameTest, AcceptsOnlyNamesThatStayInTheFolder) {
     for (const std::u16string_view name :
          {u"x", u"a\\b/c.txt", u"folder/", u"..x\\y..", u"a\\...\\b", u"./x"})
         EXPECT_TRUE(StaysBelow(name)) << text::Utf16ToUtf8(name);

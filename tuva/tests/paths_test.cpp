@@ -7,7 +7,7 @@
 namespace tuva::filesystem {
 namespace {
 
-TEST(PathMaskTest, FoldersAndNamesAreComparedApart) {
+TEST(PathMaskTest, ComparesFoldersAndNamesSeparately) {
     constexpr std::uint8_t kBelow = kInSubdirectories, kFolder = kDirectoryMask;
     const struct {
         std::u16string_view path, mask;
@@ -62,7 +62,7 @@ TEST(PathMaskTest, FoldersAndNamesAreComparedApart) {
             << text::Utf16ToUtf8(path) << " against " << text::Utf16ToUtf8(mask) << ", " << int{flags};
 }
 
-TEST(PathMaskTest, ManyStarsAgainstALongName) {
+TEST(PathMaskTest, MatchesLongNamesQuicklyDespiteManyStars) {
     std::u16string mask;
     for (int star = 0; star < 100; ++star) mask += u"*a";
     EXPECT_FALSE(MatchPathWithMask(std::u16string(32'000, u'a'), mask + u"b"));

@@ -5,7 +5,7 @@
 namespace tuva {
 namespace {
 
-TEST(SecureTest, ContainersAreWipedAtTheEndOfAScope) {
+TEST(SecureTest, WipesAContainerAtTheEndOfAScope) {
     std::vector<char16_t> password{u'a', u'b'};
     {
         const WipeAtEnd wipe(password);
@@ -13,7 +13,7 @@ TEST(SecureTest, ContainersAreWipedAtTheEndOfAScope) {
     EXPECT_EQ(password, std::vector<char16_t>(2));
 }
 
-TEST(SecureTest, SecretsAreEqualAsAWholeOnly) {
+TEST(SecureTest, ComparesSecretsCompletely) {
     EXPECT_TRUE(EqualSecrets(u"", u""));
     EXPECT_TRUE(EqualSecrets(u"0A1B", u"0A1B"));
     for (const char16_t* other : {u"0a1B", u"0A1C", u"0A1", u"0A1BB", u"", u"\x130\x141\x131\x142"})

@@ -7,7 +7,7 @@
 namespace tuva {
 namespace {
 
-TEST(StringMatcherTest, FindsTheMasksThatFit) {
+TEST(StringMatcherTest, FindsMatchingMasks) {
     StringMatcher matcher;
     const char16_t* const masks[] = {u"*.log", u"sys-info*", u"a?c", u"x*a**b*", u"*?x", u"", u"exact"};
     for (std::uint32_t id = 0; id < std::size(masks); ++id) matcher.AddMask(masks[id], id);

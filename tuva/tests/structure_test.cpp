@@ -28,7 +28,7 @@ struct Whole {
     TUVA_RECORD(Whole, 0x02, on, parts, kind, id, own, value)
 };
 
-TEST(StructureTest, TheDescriptorFollowsFromTheDeclaration) {
+TEST(StructureTest, CreatesTheDescriptorFromTheDeclaration) {
     const SerObjDescriptor& whole = DescriptorOf<Whole>();
     EXPECT_EQ(whole.size, sizeof(Whole));
     ASSERT_EQ(whole.fields.size(), 6);
@@ -52,7 +52,7 @@ TEST(StructureTest, TheDescriptorFollowsFromTheDeclaration) {
     EXPECT_EQ(object.kind, 0);
 }
 
-TEST(StructureTest, ARecordMayListMembersOfItsBase) {
+TEST(StructureTest, ComparesListedMembersOfABaseClass) {
     LoginReport report;
     report.eventId = 7;
     const any_struct_t copy(report);
@@ -61,7 +61,7 @@ TEST(StructureTest, ARecordMayListMembersOfItsBase) {
     EXPECT_FALSE(Equal(copy.view(), {&report, &DescriptorOf<LoginReport>()}));
 }
 
-TEST(StructureTest, CopiesAreDeepAndCompareByContent) {
+TEST(StructureTest, MakesDeepCopiesAndComparesContent) {
     Whole source;
     source.parts.push_back({u"a part with a long name", 7});
     source.value = any_struct_t(Part{u"inner"});
@@ -94,7 +94,7 @@ struct INamed : IObject {
 };
 class Circle final : public Implements<IRound, INamed> {};
 
-TEST(ObjectTest, ServesItsInterfacesAndCounts) {
+TEST(ObjectTest, ReturnsInterfacesAndCountsObjects) {
     const std::uint32_t before = ModuleObject::Count();
     {
         const InterfacePtr<INamed> named = Make<Circle>();

@@ -19,7 +19,7 @@ public:
     int allocated = 0;
 };
 
-TEST(StringTest, GrowsByTheFrameworksRule) {
+TEST(StringTest, FollowsTheFrameworksGrowthRule) {
     string16_t wide;
     EXPECT_EQ(wide.capacity(), 7);
     wide.assign(7, u'x');
@@ -31,7 +31,7 @@ TEST(StringTest, GrowsByTheFrameworksRule) {
     narrow += 'x';
     EXPECT_EQ(narrow.capacity(), 30);
     const string8_t moved = std::move(narrow);
-    EXPECT_EQ(narrow.capacity(), 15);  // NOLINT(bugprone-use-after-move): promised
+    EXPECT_EQ(narrow.capacity(), 15);  // NOLINT(bugprone-use-after-move): guaranteed
     EXPECT_EQ(moved.size(), 16);
 
     vector_t<std::uint64_t> numbers;
@@ -42,7 +42,7 @@ TEST(StringTest, GrowsByTheFrameworksRule) {
     EXPECT_EQ(numbers.back(), 1);
 }
 
-TEST(StringTest, AnAssignedTextTakesTheSourcesAllocator) {
+TEST(StringTest, CopiesTheAllocatorOfAnAssignedString) {
     const auto host = Make<CountingAllocator>();
     const string8_t source(40, 'x', abi_v1_allocator(host));
     string8_t target = "short";
@@ -51,11 +51,11 @@ TEST(StringTest, AnAssignedTextTakesTheSourcesAllocator) {
     EXPECT_EQ(host->allocated, 2);
 }
 
-TEST(TextTest, Utf8IsCheckedStrictly) {
+TEST(TextTest, ConvertsOnlyValidUtf8) {
     const std::pair<std::string_view, std::u16string_view> valid[] = {
         {"\xC3\xA9", u"\u00E9"},
         {"a\xF0\x9F\x98\x80", u"a\xD83D\xDE00"},
-        {"\xED\xA0\xBD", u"\xD83D"},  // half a pair, as our own encoder writes it
+        {"\xED\xA0\xBD", u"\xD83D"},  // an unpaired surrogate, as Utf16ToUtf8 writes it
     };
     for (const auto& [narrow, wide] : valid) {
         string16_t out;
@@ -71,7 +71,7 @@ TEST(TextTest, Utf8IsCheckedStrictly) {
     }
 }
 
-TEST(TextTest, DecodesUnitsOneByOne) {
+TEST(TextTest, DecodesCodePointsOneByOne) {
     text::Utf16CharConverter units(u"\xD83D\xDE00\xD83Dx\xD83D");
     EXPECT_EQ(units.Decode(), 0x1F600);
     EXPECT_EQ(units.Decode(), 0xFFFD);
@@ -80,7 +80,7 @@ TEST(TextTest, DecodesUnitsOneByOne) {
     EXPECT_TRUE(units.AtEnd());
 }
 
-TEST(TextTest, LettersMatchInEitherCase) {
+TEST(TextTest, ComparesTextWithoutRegardToCase) {
     EXPECT_TRUE(text::EqualsIgnoreCase(u"Stra\u00DFe \u00C9\u0416", u"sTRA\u00DFE \u00E9\u0436"));
     EXPECT_FALSE(text::EqualsIgnoreCase(u"abc", u"ab"));
     EXPECT_TRUE(text::StartsWithIgnoreCase(u"en-US", u"EN"));
@@ -93,14 +93,14 @@ TEST(TextTest, LettersMatchInEitherCase) {
     EXPECT_EQ(text, u"\u0436b1");
 }
 
-TEST(TextTest, SplitsAtEachSeparatorOrAtRuns) {
+TEST(TextTest, SplitsAtSingleSeparatorsOrRuns) {
     using Pieces = std::vector<std::string_view>;
     EXPECT_EQ(text::Split("a;,b;", ";,"), Pieces({"a", "", "b", ""}));
     EXPECT_EQ(text::Split(";a;,b;;", ";,", text::Separators::Runs), Pieces({"", "a", "b", ""}));
     EXPECT_EQ(text::Split("", ";"), Pieces({""}));
 }
 
-TEST(TextTest, NumbersFollowTheirFormat) {
+TEST(TextTest, FormatsNumbersAndText) {
     using Align = FormatSpec::Align;
     EXPECT_EQ(ToString(-5), "-5");
     EXPECT_EQ(ToString(std::int8_t{-1}, {.base = 16}), "ff");
@@ -112,7 +112,7 @@ TEST(TextTest, NumbersFollowTheirFormat) {
     EXPECT_EQ(out, "  abc");
 }
 
-TEST(TextTest, OneByteACharacter) {
+TEST(TextTest, WritesOneBytePerCharacter) {
     string8_t out("old");
     EXPECT_EQ(text::WideToMultibyte(u"\u0100", out), eInvalidArgument);
     EXPECT_EQ(out, "old");
@@ -120,7 +120,7 @@ TEST(TextTest, OneByteACharacter) {
     EXPECT_EQ(out, "a\xE9");
 }
 
-TEST(TextTest, NarrowTextsFoldOnlyAscii) {
+TEST(TextTest, IgnoresOnlyAsciiCaseInNarrowText) {
     EXPECT_TRUE(text::EqualsIgnoreCase("Vesp", "vESP"));
     EXPECT_FALSE(text::EqualsIgnoreCase("\xC3\xA9", "\xC3\x89"));
 }

@@ -13,7 +13,7 @@ namespace {
 using testing::RecordingTracer;
 using testing::Traced;
 
-TEST(TraceTest, WritesTextsAndNumbers) {
+TEST(TraceTest, WritesTextAndNumbers) {
     using namespace trace;
     using Out = TraceStream&;
     const std::pair<std::string, std::function<void(Out)>> cases[] = {
@@ -42,7 +42,7 @@ TEST(TraceTest, WritesTextsAndNumbers) {
     EXPECT_EQ(Traced([](Out o) { o << 1e300; }).size(), 301 + 7);
 }
 
-TEST(TraceTest, NothingIsFormattedWhenTheLevelIsOff) {
+TEST(TraceTest, FormatsNothingWhenTheLevelIsOff) {
     const auto tracer = Make<RecordingTracer>(300);
     int formatted = 0;
     TUVA_TRACE(tracer.get(), 700) << ++formatted;
@@ -53,7 +53,7 @@ TEST(TraceTest, NothingIsFormattedWhenTheLevelIsOff) {
     EXPECT_EQ(tracer->lines(), std::vector<std::string>{"1"});
 }
 
-TEST(TraceTest, LongRecordsGrowAlsoBehindAPrefix) {
+TEST(TraceTest, EnlargesLongRecordsWithAPrefix) {
     const auto tracer = Make<RecordingTracer>();
     const auto prefixed = MakePrefixedTracer(tracer, "Name");
     const std::string text(5000, 'x');
@@ -65,7 +65,7 @@ TEST(TraceTest, LongRecordsGrowAlsoBehindAPrefix) {
     EXPECT_EQ(MakePrefixedTracer(tracer, ""), tracer);
 }
 
-TEST(VariantTest, ComparesByValueAndPrints) {
+TEST(VariantTest, ComparesAndPrintsValues) {
     const winapi::Machine machine;
     EXPECT_EQ(variant_t(5u), variant_t(std::uint64_t{5}));
     EXPECT_EQ(variant_t(5u), variant_t(5.0));
@@ -93,7 +93,7 @@ TEST(VariantTest, ComparesByValueAndPrints) {
 
     variant_t text("a longer text than fits");
     const variant_t moved = std::move(text);
-    EXPECT_TRUE(text.IsEmpty());  // NOLINT(bugprone-use-after-move): promised
+    EXPECT_TRUE(text.IsEmpty());  // NOLINT(bugprone-use-after-move): guaranteed
     EXPECT_EQ(*moved.Get<string8_t>(), "a longer text than fits");
     EXPECT_EQ(variant_t::FromAddress(&number, VariantType::UInt32), variant_t(7));
     EXPECT_TRUE(variant_t::FromAddress(&number, VariantType{18}).IsEmpty());

@@ -7,7 +7,8 @@
 namespace tuva::network {
 namespace {
 
-// scheme|user|password|host|port|path|query|fragment, then a letter for each part that is there but empty
+// Returns scheme|user|password|host|port|path|query|fragment, and a letter for each part that exists but is
+// empty.
 std::string Split(std::string_view url) {
     try {
         const UrlParts parts = SplitUrl(url);
@@ -25,7 +26,7 @@ std::string Split(std::string_view url) {
     }
 }
 
-TEST(UrlTest, SplitsWithoutChangingAnything) {
+TEST(UrlTest, SplitsUrlsWithoutChangingTheParts) {
     const std::array<const char*, 2> cases[] = {
         {"https://me:pw@Host.org:8080/a/b?x=1#y?z", "https|me|pw|Host.org|8080|a/b|x=1|y?z|"},
         {"uRl:host:1", "|||host|1||||"},
@@ -54,7 +55,7 @@ TEST(UrlTest, SplitsWithoutChangingAnything) {
     for (const auto& [url, parts] : cases) EXPECT_EQ(Split(url), parts) << url;
 }
 
-TEST(UrlTest, TheServerOfALinkIsNothingElseOfIt) {
+TEST(UrlTest, ReturnsOnlyTheServerOfALink) {
     for (const std::u16string_view url : {u"https://me:pw@host:80/token", u"//host:80?token", u"host:80",
                                           u"host:80/go?to=https://id/token", u"host:80#a//token"})
         EXPECT_EQ(ServerOf(url), u"host:80");

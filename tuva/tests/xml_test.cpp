@@ -15,7 +15,7 @@ std::string Repeated(std::string_view text, int times) {
     return all;
 }
 
-TEST(XmlTest, KeepsTextsAndDropsComments) {
+TEST(XmlTest, KeepsTextAndDropsComments) {
     const auto tree = ReadXml("<?xml version='1.0'?><a b='1 &gt; 0'> x<!-- no --> <c/></a>");
     EXPECT_EQ(tree.get<std::string>("a"), " x ");
     EXPECT_EQ(tree.get<std::string>("a.<xmlattr>.b"), "1 > 0");
@@ -23,12 +23,12 @@ TEST(XmlTest, KeepsTextsAndDropsComments) {
     EXPECT_THROW(ReadXml("<a>"), boost::property_tree::ptree_error);
 }
 
-TEST(XmlTest, ManyElementsAreNoDepth) {
+TEST(XmlTest, AcceptsManyElementsOnOneLevel) {
     const std::string items = Repeated("<item a='/>' b=\"'\"/><item>x</item><!-- <a><a> --><?p <a> ?>", 1000);
     EXPECT_EQ(ReadXml("<!DOCTYPE d [<!ELEMENT d>]><d>" + items + "</d>").get_child("d").size(), 2000);
 }
 
-TEST(XmlTest, DepthCantHide) {
+TEST(XmlTest, RejectsDeepNestingDespiteMisleadingTags) {
     for (const char* level : {"<a>", "<a><!--</a>-->", "<a><![CDATA[</a>]]>", "<a><?p </a> ?>",
                               "<a><!DOCTYPE x [ > </a> [] ]>", "<a b='</a>'>", "<a' b = \"</a>'\" c='1'>",
                               "<a><!x </a>", "<a><!DOCTYPE[>", "<a><b></b<!-->", "<a><b/></a ><a><a>"})

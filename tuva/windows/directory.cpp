@@ -8,7 +8,7 @@
 namespace tuva::filesystem {
 namespace {
 
-// The path in a form that may be longer than Windows takes otherwise.
+// Converts long and relative paths to \\?\ paths, which can exceed the usual length limit.
 result_t MakeSearchable(std::u16string_view folder, string16_t& path) {
     constexpr std::size_t kLongest = 246;
     path = folder;
@@ -57,7 +57,7 @@ bool FindHandle::IsFolder() const {
 
 result_t RecursiveDirectoryIterator::Open(std::u16string_view folder, std::uint32_t levels) {
     levels_.clear();
-    if (folder.empty()) return eInvalidPathName;  // who lacks a name doesn't mean the whole drive
+    if (folder.empty()) return eInvalidPathName;  // a missing name must not mean the entire drive
     maximum_ = levels;
     Level root{{}, string16_t(folder)};
     const result_t result = root.search.FindFirst(folder);
@@ -80,7 +80,7 @@ result_t RecursiveDirectoryIterator::Next() {
     return sFalse;
 }
 
-// A folder that can't be listed stays the current entry.
+// Enters the current entry if it is a folder that can be listed.
 void RecursiveDirectoryIterator::Descend() {
     while (levels_.size() < maximum_) {
         const Level& parent = levels_.back();

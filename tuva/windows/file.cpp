@@ -47,7 +47,7 @@ winapi::DWORD Translate(Disposition disposition) {
         case Disposition::TruncateExisting:
             return winapi::TRUNCATE_EXISTING;
     }
-    return static_cast<winapi::DWORD>(disposition);  // the system refuses it
+    return static_cast<winapi::DWORD>(disposition);  // invalid; Windows rejects it
 }
 
 }  // namespace
@@ -107,7 +107,7 @@ result_t File::GetSize(std::uint64_t& size) {
     return sOk;
 }
 
-// In one step, without moving the position.
+// Sets the size in one step, without moving the position.
 result_t File::SetSize(std::uint64_t size) {
     const auto setInformation = system::OptionalEntries().NtSetInformationFile;
     if (!setInformation) return eNotSupported;

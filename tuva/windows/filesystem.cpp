@@ -17,7 +17,7 @@ result_t Outcome(winapi::BOOL succeeded) {
     return succeeded ? sOk : windows::ResultCodeFromLastError();
 }
 
-// Opens files and folders alike, and stands in nobody's way.
+// Opens files and folders for queries, without blocking others.
 result_t OpenToAsk(std::u16string_view path, windows::Handle& file) {
     return OpenFile(path, kShareRead | kShareWrite | kShareDelete, Disposition::OpenExisting, file,
                     kBackupSemantics);
@@ -106,7 +106,7 @@ result_t LoadFileContents(std::u16string_view path, vector_t<std::uint8_t>& cont
 
 result_t CreateDirectories(std::u16string_view path) {
     if (path.empty()) return eInvalidArgument;
-    // From the end: the parents that exist may be closed to the caller.
+    // Begin with the last folder: the caller may have no access to existing parents.
     std::vector<string16_t> missing{string16_t(path)};
     result_t result;
     while ((result = EnsureDirectory(missing.back())) == ePathNotFound) {

@@ -32,7 +32,7 @@ result_t GetModuleHandleFromAddress(const void* address, winapi::HMODULE& module
 result_t GetModuleFileName(winapi::HMODULE module, string16_t& path) {
     return ReadText(path, [&](winapi::WCHAR* buffer, winapi::DWORD size) {
         const winapi::DWORD length = winapi::GetModuleFileNameW(module, buffer, size);
-        return length == size ? 2 * size : length;  // a name that was cut fills the buffer
+        return length == size ? 2 * size : length;  // a truncated name fills the buffer
     });
 }
 

@@ -19,11 +19,11 @@ using winapi::OSVERSIONINFOEXW;
 constexpr std::uint8_t kWorkstation = 1;
 constexpr std::uint8_t kDomainController = 2;
 constexpr std::uint8_t kServer = 3;
-constexpr std::uint32_t kWindowsNt = 2;  // the only platform that is left
+constexpr std::uint32_t kWindowsNt = 2;  // the only supported platform
 
 constexpr std::u16string_view kMultiSession = u"Enterprise multi-session";
 
-// Bits of the suite mask.
+// Bits of `wSuiteMask`.
 constexpr std::uint16_t kSmallBusiness = 0x0001;
 constexpr std::uint16_t kEnterprise = 0x0002;
 constexpr std::uint16_t kSmallBusinessRestricted = 0x0020;
@@ -100,7 +100,7 @@ string16_t Number(std::uint32_t major, std::uint32_t minor) {
     return ToString16(major) + u'.' + ToString16(minor);
 }
 
-// Of version 10.0.
+// Only for version 10.0.
 string16_t NameOfBuild(std::uint32_t build, bool client) {
     if (client) return build < 22000 ? u"10" : u"11";
     return build < 17623 ? u"2016" : build < 20292 ? u"2019" : build < 25951 ? u"2022" : u"2025";
@@ -248,7 +248,7 @@ bool IsServerEdition() {
 
 result_t GetOsInfo(OsInfo& info) {
     static winapi::PerProcess<OsInfo> gathered;
-    // A failure leaves by an exception, so that the next call tries again.
+    // Throw on failure, so that nothing is cached and the next call tries again.
     return Guarded(SilentTracer(), [&] {
         info = gathered.Get([] {
             OsInfo found;

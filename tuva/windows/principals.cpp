@@ -21,7 +21,7 @@ PrincipalId MakeSid(std::uint8_t authority, std::initializer_list<std::uint32_t>
     return sid;
 }
 
-// The machine as a domain: its name is an account, too.
+// The machine's SID is that of the account with the computer's name.
 PrincipalId GetComputerSid() {
     static winapi::PerProcess<PrincipalId> known;
     return known.Get([] {
@@ -78,7 +78,7 @@ result_t GetWellKnownPrincipalSid(WellKnownPrincipal kind, PrincipalId& sid) {
     return eInvalidArgument;
 }
 
-// Names of domains have no fixed limit: asks again with the size that the system wants.
+// Domain names have no fixed limit, so this retries with the size that Windows requests.
 result_t LookUpAccount(std::u16string_view name, int attempts, PrincipalId& sid, winapi::SID_NAME_USE& use) {
     PrincipalId found(winapi::SECURITY_MAX_SID_SIZE);
     string16_t domain(16, u'\0');
@@ -114,7 +114,7 @@ result_t GetPrincipalName(const PrincipalId& sid, string16_t& name, winapi::SID_
                                           &domainSize, &use))
                 return name = domain.substr(0, domainSize) + u'\\' + account.substr(0, accountSize), sOk;
             if (winapi::GetLastError() != winapi::ERROR_INSUFFICIENT_BUFFER) return ResultCodeFromLastError();
-            // Of a text that did fit, the size is told without the terminator.
+            // For a text that fits, Windows returns the size without the terminator.
             ++accountSize, ++domainSize;
         }
     });
@@ -178,7 +178,7 @@ void AclBuilder::AddAllowed(PrincipalId sid, std::uint32_t accessMask) {
 
 namespace {
 
-// Of entries with a `sid` and an `accessMask`.
+// Entries have a `sid` and an `accessMask`.
 template <class Entries>
 AclPtr MakeAcl(const Entries& entries, winapi::DWORD inheritance) {
     constexpr std::size_t kEntryHead = 8;

@@ -17,7 +17,6 @@ result_t Open(std::uint32_t id, DWORD access, Handle& process) {
     return process ? sOk : ResultCodeFromLastError();
 }
 
-// Puts the path into the buffer, and its length into `length`.
 bool ReadImagePath(HANDLE process, string16_t& buffer, DWORD& length) {
     length = static_cast<DWORD>(buffer.size());
     if (const auto query =

@@ -19,7 +19,7 @@ using namespace security;
 using windows::Handle;
 
 AclPtr MakeList() {
-    // Generic rights would be stored as others, and the list wouldn't be known again.
+    // Windows would store generic rights as specific ones, and IsSameList would reject the list.
     constexpr std::uint32_t kAll = 0x1F01FF, kReadAndRun = 0x1200A9;
     AclBuilder list;
     list.AddAllowed(WellKnownPrincipal::LocalSystem, kAll);
@@ -63,17 +63,17 @@ bool IsProtected(const Handle& folder, const winapi::ACL& wanted) {
 }  // namespace
 
 Handle HoldProtectedFolderOf(std::u16string_view path) {
-    constexpr int kAttempts = 3;  // somebody may be quicker
+    constexpr int kAttempts = 3;  // another user may recreate the folder first
     const AclPtr list = MakeList();
     const SecurityAttributes attributes(MakeList());
     Check(attributes.get() != nullptr);
-    // The one above is held as well, so that what is removed is never behind a link.
+    // Also keep the parent open, so that the removed folder is never behind a link.
     const string16_t name = GetParentPath(path), parent = GetParentPath(name);
     Handle above, folder;
     Check(CreateDirectories(parent));
     Check(OpenFolder(parent, above));
     for (int attempt = 0; attempt < kAttempts; ++attempt) {
-        // With its list from the first moment on: nobody gets a file in before.
+        // Create the folder with its list, so that others can't add files before the list is set.
         if (!winapi::CreateDirectoryW(name.c_str(), attributes.get()) &&
             winapi::GetLastError() != winapi::ERROR_ALREADY_EXISTS)
             throw ResultCodeException(windows::ResultCodeFromLastError());

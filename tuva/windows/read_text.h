@@ -1,4 +1,5 @@
-// Windows functions of the shape (buffer, size) that answer the text's length, or the size that they need.
+// Reads text from Windows functions that take (buffer, size) and return the text's length or the required
+// size.
 #pragma once
 
 #include "tuva/string.h"
@@ -6,8 +7,8 @@
 
 namespace tuva::windows {
 
-// The needed size may grow between two calls. After `attempts` of them `tooLong` is the answer, and the text
-// stays as it was.
+// The required size may grow between two calls. After `attempts` calls, returns `tooLong` and leaves the text
+// unchanged.
 template <class Read>
 result_t ReadText(string16_t& text, Read read, int attempts = 5, result_t tooLong = eBufferTooSmall) {
     string16_t buffer;

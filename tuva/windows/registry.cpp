@@ -24,11 +24,11 @@ result_t ToResult(LSTATUS error) {
 result_t ToText(const RegValue& value, string16_t& text) {
     if (value.bytes.empty()) return eInvalidSize;
     if (value.type != winapi::REG_SZ && value.type != winapi::REG_EXPAND_SZ) return eInvalidType;
-    text = value.Text().c_str();  // what follows a terminator does not belong to the text
+    text = value.Text().c_str();  // ignores everything after the first terminator
     return sOk;
 }
 
-// 1 for a root that is the same for all users.
+// Returns 1 if the root is the same for all users.
 result_t MapRootToUserHive(winapi::HKEY root, DWORD access, winapi::HKEY& hive) {
     if (root == winapi::HKEY_CURRENT_USER) return ToResult(winapi::RegOpenCurrentUser(access, &hive));
     if (root != winapi::HKEY_CLASSES_ROOT) return sFalse;

@@ -12,7 +12,7 @@
 namespace tuva::filesystem {
 namespace {
 
-// The form in which Windows returns the path of an open file: absolute, without short names.
+// Converts a path to the form of an open file's path: absolute, without short names.
 string16_t GetFinalForm(std::u16string_view path) {
     string16_t full, longPath;
     if (Failed(GetFullPath(path, full))) full = path;
@@ -20,8 +20,8 @@ string16_t GetFinalForm(std::u16string_view path) {
     return Failed(GetLongPath(full, longPath)) ? full : longPath;
 }
 
-// Deletes a file, an empty folder or a link. Whoever may write to a folder can replace it with a link at any
-// time, even after a check, so only the path of the open handle counts.
+// Deletes a file, an empty folder, or a link. Users can replace folders with links at any time, even after a
+// check, so only the path of the open handle counts.
 result_t Delete(std::u16string_view path) {
     constexpr std::uint32_t kShareAll =
         winapi::FILE_SHARE_READ | winapi::FILE_SHARE_WRITE | winapi::FILE_SHARE_DELETE;
@@ -31,7 +31,7 @@ result_t Delete(std::u16string_view path) {
     return Failed(opened) ? opened : DeleteByHandle(file);
 }
 
-// What RemoveDirectoryContent finds out on its way.
+// Removes accepted entries for RemoveDirectoryContent, and then their folders.
 class Removal {
 public:
     Removal(ITracer* tracer, std::u16string_view root) : tracer_(tracer), root_(root) {}
@@ -51,14 +51,14 @@ public:
         Keep(folder);
     }
 
-    // The folder holds something that stays, and so do those above it.
+    // Keeps a folder and its parents.
     void Keep(string16_t folder) {
         while (folder.size() > root_.size() && kept_.insert(folder).second) folder = GetParentPath(folder);
     }
 
     void RemoveFolders() const {
         for (const string16_t& folder : candidates_) {
-            // Some went with the folder above them.
+            // Some folders were already removed with their parents.
             if (folder == root_ || kept_.contains(folder) || IsExists(folder) != sOk) continue;
             const result_t result = RemoveAll(folder);
             TUVA_TRACE(tracer_, 800) << "Remove directory recursively: " << folder << ", rc " << result;
@@ -68,7 +68,7 @@ public:
 private:
     ITracer* const tracer_;
     const string16_t root_;
-    std::set<string16_t> candidates_;  // folders in which something was accepted
+    std::set<string16_t> candidates_;  // folders with accepted entries
     std::set<string16_t> kept_;
 };
 

@@ -67,7 +67,8 @@ string16_t Join(std::span<const string16_t> arguments) {
 }
 
 struct ServiceStart {
-    // Looks at the service and does what it needs. Answers nothing while there is something to wait for.
+    // Checks the service, and starts or continues it if necessary. Returns nothing while the caller must
+    // wait.
     std::optional<bool> Poll() {
         SERVICE_STATUS status{};
         if (!QueryServiceStatus(service, &status)) return Failed("querying");
@@ -112,7 +113,7 @@ struct ServiceStart {
     SC_HANDLE service;
     std::span<const string16_t> arguments;
     DWORD state = 0;
-    bool started = false;  // the service took the start
+    bool started = false;  // the service accepted the start
 };
 
 }  // namespace
@@ -222,7 +223,7 @@ bool StartServiceIfStopped(SC_HANDLE manager, std::u16string_view name) {
         return false;
     }
 
-    // The size is only known to the system.
+    // Query the required size first.
     std::unique_ptr<BYTE[]> buffer;
     if (!QueryServiceConfigW(service.get(), nullptr, 0, &needed) &&
         GetLastError() == ERROR_INSUFFICIENT_BUFFER)

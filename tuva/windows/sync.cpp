@@ -33,7 +33,7 @@ result_t WaitableHandle::Wait(std::uint32_t milliseconds) const {
 }
 
 result_t Event::Create(bool autoReset) {
-    std::ignore = Close();  // before the last error counts
+    std::ignore = Close();  // now, because it would overwrite the last error later
     *Put() = winapi::CreateEventW(nullptr, !autoReset, winapi::FALSE, nullptr);
     return Answer(static_cast<bool>(*this));
 }
@@ -41,7 +41,7 @@ result_t Event::Create(bool autoReset) {
 result_t Event::CreateOrOpen(std::u16string_view name, bool autoReset,
                              const winapi::SECURITY_ATTRIBUTES* attributes) {
     const std::u16string text(name);
-    std::ignore = Close();  // before the last error counts
+    std::ignore = Close();  // now, because it would overwrite the last error later
     for (;;) {
         *Put() = winapi::CreateEventW(attributes, !autoReset, winapi::FALSE, text.c_str());
         if (*this) return winapi::GetLastError() == winapi::ERROR_ALREADY_EXISTS ? sFalse : sOk;
@@ -49,12 +49,12 @@ result_t Event::CreateOrOpen(std::u16string_view name, bool autoReset,
 
         *Put() = winapi::OpenEventW(winapi::SYNCHRONIZE, winapi::FALSE, text.c_str());
         if (*this) return sFalse;
-        // It may have gone meanwhile.
+        // The event may have been destroyed meanwhile.
         if (const result_t opened = ResultCodeFromLastError(); opened != eFileNotFound) return opened;
     }
 }
 
-// Who waits for it, a stop perhaps, would wait for ever: a failure gets a second try.
+// Tries twice: a failure could block a waiting thread forever, and so the product's stop.
 result_t Event::Set() const {
     return Answer(winapi::SetEvent(get()) || winapi::SetEvent(get()));
 }
@@ -76,7 +76,7 @@ result_t Thread::Start(std::function<void()> run) {
 void Thread::Join() {
     if (!handle_) return;
     if (id_ != winapi::GetCurrentThreadId() && Failed(handle_.Wait()))
-        Check(handle_.Wait());  // in a destructor, to give up ends the process
+        Check(handle_.Wait());  // in a destructor, this exception ends the process
     handle_ = {};
 }
 

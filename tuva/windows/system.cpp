@@ -38,7 +38,7 @@ VersionAnswer GetVersion() {
 }  // namespace
 
 Entries OptionalEntries() {
-    // An exception may be thrown where no machine lives.
+    // Exceptions use this function, and can be thrown while no machine exists.
     if (!winapi::Machine::Exists()) return {};
     static winapi::PerProcess<Entries> entries;
     return entries.Get([] {

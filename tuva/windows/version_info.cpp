@@ -22,7 +22,6 @@ result_t ReadResource(std::u16string_view path, std::vector<char>& resource) {
                : windows::ResultCodeFromLastError();
 }
 
-// Null when the resource lacks the block.
 const void* Query(const std::vector<char>& resource, const char16_t* block, winapi::UINT& length) {
     void* value = nullptr;
     return winapi::VerQueryValueW(resource.data(), block, &value, &length) ? value : nullptr;
@@ -38,7 +37,7 @@ std::optional<std::u16string_view> ReadText(const std::vector<char>& resource, s
     return std::u16string_view(text, text[length - 1] ? length : length - 1);
 }
 
-// The first one of the resource's table.
+// Reads the first translation in the table.
 bool ReadTranslation(const std::vector<char>& resource, string16_t& translation) {
     winapi::UINT length = 0;
     const auto* words =
@@ -49,7 +48,7 @@ bool ReadTranslation(const std::vector<char>& resource, string16_t& translation)
     return true;
 }
 
-// An empty block is no failure to Windows.
+// Windows doesn't report an error for an empty block.
 result_t QueryFailure() {
     return winapi::GetLastError() ? windows::ResultCodeFromLastError() : eNotFound;
 }
@@ -84,7 +83,7 @@ int ParseFourPartVersion(std::string_view text, Version& version) {
         if (negative || (at != end && *at == '+')) ++at;
         const auto [next, error] = std::from_chars(at, end, version.*part);
         if (error == std::errc::invalid_argument) break;
-        if (negative) version.*part = 0 - version.*part;  // as scanf has it: -1 is the largest number
+        if (negative) version.*part = 0 - version.*part;  // like scanf: -1 is the largest number
         if (error == std::errc::result_out_of_range)
             version.*part = std::numeric_limits<std::uint32_t>::max();
         at = next;

@@ -1,4 +1,4 @@
-// Bytes as text of letters, digits, "+" and "/".
+// Converts bytes to Base64 text and back.
 #pragma once
 
 #include <span>
@@ -17,10 +17,10 @@ public:
 string8_t EncodeBase64(std::span<const std::uint8_t> bytes);
 
 struct Base64Options {
-    bool paddingOptional = false;  // "=" is skipped, wherever it stands
-    bool skipInvalid = false;      // so is every other character that doesn't belong there
+    bool paddingOptional = false;  // ignore "=", and accept text without it
+    bool skipInvalid = false;      // ignore other invalid characters
 };
-// Throws for text that is no base64.
+// Throws if the text isn't valid Base64.
 vector_t<std::uint8_t> DecodeBase64(std::string_view text, Base64Options options = {});
 
 }  // namespace tuva::text

@@ -1,4 +1,4 @@
-// A bool in words; a trace prints it as a number.
+// Words for bools, which traces print as numbers.
 #pragma once
 
 namespace tuva {

@@ -1,4 +1,4 @@
-// Putting command lines together.
+// Builds command lines.
 #pragma once
 
 #include <vector>
@@ -7,12 +7,12 @@
 
 namespace tuva {
 
-// Quotes where needed, so that the program reads each argument as it stands: no text can end its argument and
-// begin another. Throws InvalidArgumentException for a program or argument that can't be written.
+// Quotes arguments where needed, so that programs receive them unchanged, and no argument can add another.
+// Throws InvalidArgumentException if a character can't be quoted.
 string16_t BuildCommandLine(std::u16string_view program,
                             const std::vector<std::u16string_view>& arguments = {});
 
-// One argument between quotation marks, for a command line whose text is fixed. Throws as well.
+// Returns one quoted argument, for command lines with otherwise fixed text. Throws like BuildCommandLine.
 string16_t QuoteArgument(std::u16string_view argument);
 
 }  // namespace tuva

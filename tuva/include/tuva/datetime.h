@@ -1,4 +1,4 @@
-// Points in time.
+// Points in time, calendar dates, and local time.
 #pragma once
 
 #include <compare>
@@ -13,7 +13,7 @@ struct TIME_ZONE_INFORMATION;
 
 namespace tuva {
 
-// 100-nanosecond ticks since 1601-01-01 00:00 UTC; all bits set means "invalid".
+// Ticks of 100 nanoseconds since 1601-01-01 00:00 UTC; all bits set means "invalid".
 class DateTime {
 public:
     constexpr DateTime() = default;
@@ -21,7 +21,7 @@ public:
 
     static constexpr DateTime Invalid() { return DateTime(~std::uint64_t{0}); }
     static DateTime Now();
-    // Throws TimeSystemError outside of -922337203685 to 922337203685.
+    // Throws TimeSystemError if `seconds` isn't from -922337203685 to 922337203685.
     static DateTime FromEpochSeconds(std::int64_t seconds);
 
     constexpr std::uint64_t ticks() const { return ticks_; }
@@ -51,17 +51,17 @@ struct LocalTimeFields {
     bool daylight;
 };
 
-// These throw TimeSystemError for what the system's calendar does not know.
+// Both functions throw TimeSystemError if Windows can't convert the time.
 DateTime FromSystemTime(const winapi::SYSTEMTIME& fields);
 winapi::SYSTEMTIME ToSystemTime(DateTime time);
 
-// "2026-01-05T09:00:00.000"; whoever writes UTC appends "Z".
+// Returns text such as "2026-01-05T09:00:00.000". For UTC, append "Z".
 string8_t FormatIso8601(const winapi::SYSTEMTIME& time);
 
-// 0 without rules for daylight-saving time, 1 or 2 with them, 0xFFFFFFFF on failure.
+// Returns 0 without daylight-saving time, 1 or 2 with it, and 0xFFFFFFFF on failure.
 std::uint32_t GetTimeZoneInfoForYear(std::uint16_t year, winapi::TIME_ZONE_INFORMATION& zone);
-// Minutes from local time to UTC. `daylight` says whether daylight-saving time counts, and then whether it
-// is in force.
+// Returns the minutes to add to local time to get UTC. Set `daylight` to consider daylight-saving time; on
+// return, it tells whether that is in effect.
 std::int64_t GetUtcBias(DateTime time, std::uint16_t year, bool isUtc, bool& daylight);
 winapi::SYSTEMTIME UtcToLocalSystemTime(DateTime time, bool& daylight);
 LocalTimeFields ToLocalTime(DateTime time);
@@ -69,7 +69,7 @@ LocalTimeFields ToLocalTime(DateTime time);
 }  // namespace datetime
 
 namespace trace {
-// 2026-01-05T09:00:00.000Z, or "invalid(ticks)".
+// Prints "2026-01-05T09:00:00.000Z", or "invalid(TICKS)".
 TraceStream& operator<<(TraceStream& out, const DateTime& time);
 }  // namespace trace
 }  // namespace tuva

@@ -1,4 +1,4 @@
-// A time as people read it in traces.
+// Formats times for people who read traces.
 #pragma once
 
 #include "tuva/datetime.h"
@@ -6,7 +6,7 @@
 
 namespace tuva {
 
-// "2026-01-05 09:00:00", or "(invalid time)".
+// Returns text such as "2026-01-05 09:00:00", or "(invalid time)".
 string8_t FormatDateTime(DateTime time);
 
 }  // namespace tuva

@@ -1,11 +1,11 @@
-// The subscribers of an event source.
+// Stores the subscribers of an event source, and calls them.
 //
 //   class Clock final : public tuva::Implements<IClock, tuva::EventSource<IClockEventsSubscription>> {
 //       void OnSecond() { Fire(&IClockEvents::OnTick, time_); }
 //   };
 //
-// An event goes to everybody who is subscribed when it is fired, in order of subscription and outside of the
-// list's lock: sinks may subscribe and unsubscribe whom they like meanwhile. One that throws stops no other.
+// Firing an event calls all current subscribers, in the order of subscription. No lock is held meanwhile, so
+// sinks may subscribe and unsubscribe. If a sink throws, the others are still called.
 #pragma once
 
 #include <condition_variable>
@@ -21,11 +21,11 @@
 
 namespace tuva {
 
-// A sink that is still being constructed answers this interface. A list then holds the gate instead of the
-// sink, and passes it before every call.
+// A sink that is still being constructed returns this interface. Lists then hold the gate instead of the
+// sink, and call Pass before each call.
 struct ISinkGate : IObject {
     static constexpr InterfaceId kIid{0x6A7E51C4};
-    // Waits for the sink. False: there will never be one.
+    // Waits until the sink is constructed. Returns false if its construction failed.
     virtual bool Pass() = 0;
 };
 
@@ -37,8 +37,8 @@ class SinkList {
 
         IObject* sink;
         ISinkGate* gate;
-        InterfacePtr<IObject> held;  // the gate if there is one, else the sink; null once removed
-        bool removed = false;        // the last walk that calls the sink lets go of it
+        InterfacePtr<IObject> held;  // the gate if there is one, else the sink; null after removal
+        bool removed = false;        // the last walk that calls the sink releases it
     };
     using Entries = std::vector<std::shared_ptr<Entry>>;
 
@@ -51,12 +51,12 @@ public:
     result_t Unsubscribe(IObject* sink) noexcept;
     result_t Remove(IObject* sink, bool wait) noexcept;
 
-    // One event on its way from sink to sink, on the stack of the thread that fires it.
+    // One event's way from sink to sink, on the stack of the thread that fires it.
     class Walk {
     public:
         explicit Walk(SinkList& list);
         ~Walk();
-        IObject* Next();  // null after the last one
+        IObject* Next();  // returns null after the last sink
 
     private:
         friend SinkList;
@@ -67,12 +67,11 @@ public:
         const std::thread::id thread_ = std::this_thread::get_id();
         std::shared_ptr<const Entries> entries_;
         std::size_t done_ = 0;
-        Entry* called_ = nullptr;  // as others see it: until a removed sink is released
+        Entry* called_ = nullptr;  // the current sink; set until a removed sink is released
         Walk* next_ = nullptr;
     };
 
-    // The same where nobody calls Remove: the entries keep their sinks, and nobody needs to know who is
-    // called.
+    // A walk for lists without Remove: entries keep their sinks, and calls aren't tracked.
     class PlainWalk {
     public:
         explicit PlainWalk(SinkList& list);
@@ -94,9 +93,9 @@ private:
 
     std::mutex mutex_;
     std::condition_variable returned_;
-    // How many threads wait for it.
+    // Threads that wait for `returned_`.
     int waiting_ = 0;
-    std::shared_ptr<const Entries> entries_ = std::make_shared<const Entries>();  // replaced, never changed
+    std::shared_ptr<const Entries> entries_ = std::make_shared<const Entries>();  // copied on write
     Walk* walks_ = nullptr;
 };
 
@@ -107,24 +106,24 @@ class EventList {
     static constexpr bool kRemoves = std::is_same_v<Walk, detail::SinkList::Walk>;
 
 public:
-    // One sink may be subscribed several times.
+    // The same sink may subscribe several times.
     result_t Subscribe(Sink* sink) { return sinks_.Subscribe(sink); }
-    // An event that is under way may still call the sink.
+    // Events that are being fired may still call the sink.
     result_t Unsubscribe(Sink* sink) { return sinks_.Unsubscribe(sink); }
-    // Nobody calls the sink from now on. 1: a call has not returned yet.
+    // Also stops events that are being fired from calling the sink. Returns 1 if a call hasn't returned yet.
     result_t Remove(Sink* sink)
         requires kRemoves
     {
         return sinks_.Remove(sink, false);
     }
-    // Waits for that call too, unless it is the one that asks.
+    // Also waits for such calls. If the caller is inside one, returns 1 instead.
     result_t RemoveAndWait(Sink* sink)
         requires kRemoves
     {
         return sinks_.Remove(sink, true);
     }
 
-    // Calls an operation of every sink: Fire(&IClockEvents::OnTick, time).
+    // Calls every sink: Fire(&IClockEvents::OnTick, time).
     template <class Event, class... Arguments>
     void Fire(Event event, Arguments&&... arguments) {
         for (Walk walk(sinks_); IObject* sink = walk.Next();) {
@@ -136,7 +135,7 @@ public:
         }
     }
 
-    // Asks the sinks in turn until an answer `decides`. One that throws answers eUnexpected or false.
+    // Returns the first answer that `decides` accepts. If a sink throws, its answer is eUnexpected or false.
     template <class Decides, class Question, class... Arguments>
     auto FirstAnswer(Decides decides, Question question, Arguments&&... arguments) {
         using Answer = std::invoke_result_t<Question, Sink&, Arguments&...>;
@@ -145,7 +144,7 @@ public:
             const result_t thrown = Guarded(ModuleTracer(), [&] {
                 answer = std::invoke(question, static_cast<Sink&>(*sink), arguments...);
             });
-            if constexpr (std::is_enum_v<Answer>) {  // a result code, of either framework
+            if constexpr (std::is_enum_v<Answer>) {  // a result code of either framework
                 if (Failed(thrown)) answer = static_cast<Answer>(Code(eUnexpected));
             }
             if (decides(answer)) return std::optional(answer);
@@ -157,11 +156,11 @@ private:
     detail::SinkList sinks_;
 };
 
-// Without Remove: an event costs one lock, and then only the calls.
+// A list without Remove, which locks only once per event.
 template <class Sink>
 using PlainEventList = EventList<Sink, detail::SinkList::PlainWalk>;
 
-// Serves the subscription interface of one event. A component with several names the one that it means:
+// Implements the subscription interface of one event. Components with several sources must name one:
 // EventSource<IClockEventsSubscription>::Fire(...).
 template <class Subscription>
 class EventSource : public Subscription {

@@ -1,5 +1,5 @@
-// Keeps an event source apart from an object that may go away: the source holds the proxy, and the object
-// cuts the link when it likes.
+// Forwards events to an object that may be destroyed at any time. The event source holds only the proxy, from
+// which the object detaches itself.
 //
 //   class ClockEventsProxy final : public tuva::EventProxy<IClockEvents> {
 //       using EventProxy::EventProxy;
@@ -21,7 +21,7 @@ class EventProxy : public Implements<Sink> {
 public:
     explicit EventProxy(Sink* target) : target_(target) {}
 
-    // Later calls answer 0 and reach nobody. Waits for those that are under way on other threads.
+    // Later events return 0 without calling the target. Waits for current calls on other threads.
     void Detach() {
         target_ = nullptr;
         const bool inside = IsInside();
@@ -34,7 +34,7 @@ public:
 protected:
     template <class Event, class... Arguments>
     result_t Forward(Event event, Arguments&&... arguments) {
-        // An event within an event would wait for a Detach that waits for the outer one.
+        // A nested event must not lock again: it would wait for a Detach that waits for the outer event.
         std::shared_lock lock(lock_, std::defer_lock);
         if (!IsInside()) lock.lock();
         const Call call{this};
@@ -43,7 +43,7 @@ protected:
     }
 
 private:
-    // One of the calls under way is of this thread, which holds the lock then.
+    // Returns true if this thread is inside a forwarded call, and so holds the lock.
     bool IsInside() const {
         for (const Call* call = innermost_; call; call = call->outer)
             if (call->proxy == this) return true;
@@ -61,7 +61,7 @@ private:
     std::atomic<Sink*> target_;
 };
 
-// A subscription through a proxy, which ends with its owner.
+// A subscription through a proxy. It ends when this object is destroyed.
 template <class Subscription, class Proxy>
 class ProxiedSubscription {
 public:
@@ -70,7 +70,7 @@ public:
     ProxiedSubscription& operator=(const ProxiedSubscription&) = delete;
     ~ProxiedSubscription() { Unsubscribe(); }
 
-    // In place of the one that it held. A failure changes nothing.
+    // Replaces the current subscription, which remains on failure.
     result_t Subscribe(IServiceLocator& locator, typename Subscription::SinkInterface* target) {
         InterfacePtr<Subscription> source;
         if (const result_t result = GetInterfaceNoThrow(locator, source); Failed(result)) return result;

@@ -1,11 +1,12 @@
-// Event sources: a sink interface, and one to subscribe with.
+// Interfaces and IDs for subscribing to events and firing them.
 #pragma once
 
 #include "tuva/object.h"
 
 namespace tuva {
 
-// The source holds one reference a sink. Unsubscribing an unknown sink gives 0x8000004C, null 0x80000046.
+// The source holds a reference to each sink. Both functions return 0x80000046 for null, and Unsubscribe
+// returns 0x8000004C for an unknown sink.
 template <class Sink, InterfaceId Id>
 struct ISubscription : IObject {
     static constexpr InterfaceId kIid = Id;
@@ -19,10 +20,10 @@ constexpr InterfaceId operator^(InterfaceId id, std::uint32_t bits) {
     return InterfaceId{static_cast<std::uint32_t>(id) ^ bits};
 }
 
-// There are two kinds of events. Most have a hub: the container of the logics keeps the subscribers for
-// whoever fires them, and creates the logics that wait for the first one. Their ids, to subscribe and to
-// fire, derive from their own. Those that name a kSubscriptionIid have a source, of the host or a logic, that
-// keeps its subscribers itself and creates nobody.
+// There are two kinds of events. Most have a hub in the container of the logics. It stores the subscribers,
+// and creates the logics that wait for the event when it is first fired. The IDs for subscribing and firing
+// are derived from the sink's ID. Events with a kSubscriptionIid have a source: a logic or a service of the
+// host that stores its own subscribers and creates no logics.
 inline constexpr std::uint32_t kSubscriptionBits = 0x7C33C70A;
 inline constexpr std::uint32_t kFiringBits = 0x9BE8FE34;
 

@@ -1,8 +1,8 @@
-// The framework's exceptions, and the checks that throw them.
+// The framework's exceptions, and functions that throw and convert them.
 //
-//   tuva::Check(service->Start());        a failure throws CheckResultFailedException
-//   tuva::Check(count > 0);               a false condition throws CheckFailedException
-//   if (Failed(TUVA_TRY(tracer, file->Close()))) ...    a failure is traced, and answered
+//   tuva::Check(service->Start());  // throws CheckResultFailedException if the call fails
+//   tuva::Check(count > 0);         // throws CheckFailedException if the condition is false
+//   if (Failed(TUVA_TRY(tracer, file->Close()))) ...  // traces a failure, and returns the result
 #pragma once
 
 #include <concepts>
@@ -19,11 +19,11 @@ namespace tuva {
 
 struct IServiceLocator;
 
-// A value that says its own type, by the framework's codes.
+// The value of an exception's property.
 using any_value_t = std::variant<std::monostate, string8_t, string16_t, std::int32_t, std::uint32_t,
                                  std::int64_t, std::uint64_t>;
 
-// Copies share message, call stack and properties.
+// Copies share their message, call stack, and properties.
 class exception : public std::exception {
 public:
     using Location = std::source_location;
@@ -31,17 +31,17 @@ public:
     explicit exception(std::string_view message, Location where = Location::current());
 
     const char* what() const noexcept override;
-    // From the property "tuva.result", else from "os.result"; 0x80000151 without them.
+    // Uses the property "tuva.result", or else "os.result". Returns 0x80000151 if both are missing.
     result_t GetResultCode() const noexcept;
 
     const any_value_t* FindProperty(std::string_view name) const;
-    void SetProperty(std::string_view name, any_value_t value);  // replaces one of the same name
+    void SetProperty(std::string_view name, any_value_t value);  // replaces an existing value
 
     const char* file() const { return where_.file_name(); }
     int line() const { return static_cast<int>(where_.line()); }
 
 protected:
-    explicit exception(Location where) : where_(where) {}  // captures no call stack
+    explicit exception(Location where) : where_(where) {}  // doesn't capture a call stack
 
 private:
     struct Details;
@@ -51,7 +51,7 @@ private:
     std::shared_ptr<Details> details_;
 };
 
-// With a description, to which operator<< appends while the exception is being built.
+// An exception with a description, which operator<< extends.
 class Exception : public exception {
 public:
     explicit Exception(Location where = Location::current()) : exception(where) {}
@@ -71,7 +71,7 @@ void AppendDescription(Exception& exception, std::string_view text);
 void AppendDescription(Exception& exception, std::u16string_view text);
 void AppendDescription(Exception& exception, std::uint64_t number);
 
-// Keeps the type of what is thrown: throw RuntimeError() << "Bad count " << count;
+// Preserves the exception's type: throw RuntimeError() << "Bad count " << count;
 template <class E, class Text>
     requires std::derived_from<std::remove_cvref_t<E>, Exception>
 E&& operator<<(E&& exception, const Text& text) {
@@ -83,7 +83,7 @@ class ResultCodeException : public Exception {
 public:
     explicit ResultCodeException(result_t result, string16_t description = {},
                                  Location where = Location::current());
-    // The description, then the code with its text: "Sending: 0x8000004c (Not found)".
+    // Returns text such as "Sending: 0x8000004c (Not found)".
     string16_t GetDescription() const override;
 
 protected:
@@ -153,17 +153,16 @@ void Check(Condition condition, std::source_location where = std::source_locatio
         throw CheckFailedException(where);
 }
 
-// Traces a failure of a checked call and answers its result.
+// Traces `result` if it is a failure, and returns it.
 result_t TraceFailure(ITracer* tracer, result_t result, const char* expression,
                       std::source_location where = std::source_location::current());
 
-// For catch-all handlers: traces the current exception with those nested in it at level 300, and answers its
-// result code. Never throws.
+// For catch-all handlers: traces the current exception and its nested ones at level 300, and returns its
+// result code.
 result_t handle_current_exception(ITracer* tracer, const char* prefix = nullptr) noexcept;
 result_t handle_current_exception(IServiceLocator* locator, const char* prefix = nullptr) noexcept;
 
-// The step from exceptions to result codes, at the border of an interface. `action` answers a result or
-// nothing.
+// Converts exceptions to result codes, for interface functions. `action` returns a result_t or nothing.
 template <class Action>
 result_t Guarded(ITracer* tracer, Action&& action, const char* prefix = nullptr) noexcept {
     try {

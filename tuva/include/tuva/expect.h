@@ -1,4 +1,4 @@
-// A condition that should hold, checked without an exception:
+// Checks conditions without throwing exceptions:
 //
 //   if (!TUVA_EXPECT(tracer, !IsStopping())) return tuva::eInvalidState;
 #pragma once
@@ -9,7 +9,7 @@
 
 namespace tuva {
 
-// Traces a condition that is false, and answers it.
+// Traces the expression if the condition is false, and returns the condition.
 inline bool Expect(ITracer* tracer, bool condition, const char* expression,
                    std::source_location where = std::source_location::current()) {
     if (!condition) [[unlikely]] {

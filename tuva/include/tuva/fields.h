@@ -1,15 +1,15 @@
-// The list of a record's members, from which everything else about the record follows.
+// Lists the members of a record, so that other code can read, write, and compare it.
 //
 //   TUVA_FIELDS(FileInfo, filename, status)
 //
-// is short for
+// is the short form of
 //
 //   static constexpr auto Fields() {
 //       return tuva::Fields(tuva::Field{"filename", &FileInfo::filename},
 //                           tuva::Field{"status", &FileInfo::status});
 //   }
 //
-// which is written out where a member is stored under another name.
+// Use the long form if a member is stored under another name.
 #pragma once
 
 #include <tuple>
@@ -32,13 +32,13 @@ constexpr auto Fields(F... fields) {
 }  // namespace tuva
 
 #define TUVA_FIELDS(Record, ...)                                                            \
-    /* A template, so that only those who use the list pay for it. */                       \
+    /* A template, so that unused lists cost no compile time. */                            \
     template <class Self = Record>                                                          \
     static constexpr auto Fields() {                                                        \
         return ::tuva::Fields(__VA_OPT__(TUVA_EXPAND(TUVA_FIELD_LIST(Self, __VA_ARGS__)))); \
     }
 
-// The list calls itself through a name that is expanded one round later.
+// A macro can't call itself, so TUVA_FIELD_AGAIN delays the call until the next expansion.
 #define TUVA_FIELD_LIST(Record, first, ...) \
     ::tuva::Field{#first, &Record::first} __VA_OPT__(, TUVA_FIELD_AGAIN TUVA_PARENTHESES(Record, __VA_ARGS__))
 #define TUVA_FIELD_AGAIN() TUVA_FIELD_LIST

@@ -1,4 +1,4 @@
-// Byte streams: files, memory, and whatever the host opens.
+// Byte streams, such as files and memory buffers.
 #pragma once
 
 #include "tuva/vector.h"
@@ -9,7 +9,7 @@ enum class SeekOrigin : std::uint32_t { Begin = 0, Current = 1, End = 2 };
 
 struct IIO : IObject {
     static constexpr InterfaceId kIid{0x0000000A};
-    // At the end nothing is read, and that is no failure.
+    // At the end, succeeds and sets `read` to 0.
     virtual result_t Read(void* buffer, std::uint32_t size, std::uint32_t& read) = 0;
     virtual result_t Write(const void* buffer, std::uint32_t size, std::uint32_t& written) = 0;
     virtual result_t Seek(SeekOrigin origin, std::int64_t offset, std::uint64_t* position) = 0;
@@ -19,15 +19,13 @@ struct IIO : IObject {
     virtual result_t Flush() = 0;
 };
 
-// Reads and writes the caller's buffer, which has to live longer. Writing past its end makes it grow.
+// Uses the caller's buffer, which must outlive the stream. Writing past its end enlarges it.
 InterfacePtr<IIO> CreateIOFromBuffer(vector_t<std::uint8_t>& buffer);
 InterfacePtr<IIO> CreateIOFromBuffer(string8_t& buffer);
-// Works on a copy of its own.
 InterfacePtr<IIO> CreateIOFromCopy(std::string_view bytes);
 
-// The whole content, from the start; 0x80000078 above 256 MB.
+// Returns 0x80000078 above 256 MB.
 result_t ReadAll(IIO& io, string8_t& content);
-// Replaces the content.
 result_t WriteAll(IIO& io, std::string_view content);
 
 }  // namespace tuva

@@ -1,4 +1,4 @@
-// Texts without regard to case: UTF-16 unit by unit, as Windows compares it.
+// Converts letter case, or ignores it in comparisons. Handles text unit by unit, like Windows.
 #pragma once
 
 #include <concepts>
@@ -14,9 +14,9 @@ void ToLowerInPlace(string16_t& text);
 
 bool EqualsIgnoreCase(std::u16string_view a, std::u16string_view b);
 bool StartsWithIgnoreCase(std::u16string_view text, std::u16string_view prefix);
-bool ContainsIgnoreCase(std::u16string_view text, std::u16string_view part);  // nothing is in every text
+bool ContainsIgnoreCase(std::u16string_view text, std::u16string_view part);  // true if `part` is empty
 
-// For names and formats that know only the letters A to Z; every other unit stays.
+// For names and formats in which only A to Z have a case.
 template <std::integral Unit>
 constexpr Unit ToUpperAscii(Unit unit) {
     return unit >= 'a' && unit <= 'z' ? static_cast<Unit>(unit - ('a' - 'A')) : unit;
@@ -31,7 +31,7 @@ constexpr bool SameIgnoreAsciiCase(char16_t a, char16_t b) {
     return ToLowerAscii(a) == ToLowerAscii(b);
 }
 
-// Narrow texts fold only A to Z.
+// Ignores only the case of A to Z.
 bool EqualsIgnoreCase(std::string_view a, std::string_view b);
 
 }  // namespace tuva::text

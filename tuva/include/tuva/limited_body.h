@@ -1,4 +1,4 @@
-// What a server sends, in memory: it can only be written, and not without end.
+// A write-only stream that keeps a server's response in memory, up to a maximum size.
 #pragma once
 
 #include "tuva/exception.h"

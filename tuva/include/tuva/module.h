@@ -1,4 +1,4 @@
-// What a component library exports to the process that loads it.
+// Functions that a component library exports to the process that loads it.
 #pragma once
 
 #include "tuva/service_locator.h"
@@ -7,11 +7,11 @@
 
 namespace tuva::module {
 
-// "tuvaGetObjectFactory": 0x80000043 and null for a class that the module does not know.
+// Exported as "tuvaGetObjectFactory". For an unknown class, returns 0x80000043 and null.
 using GetObjectFactory = result_t(IServiceLocator* locator, ClassId classId, IObjectFactory** factory);
-// "tuvaCanUnloadModule": 0 when no object of the module is left, else 1.
+// Exported as "tuvaCanUnloadModule". Returns 0 if no objects of the module are left, else 1.
 using CanUnloadModule = result_t();
-// "GetTracer": the tracer that the module writes to, or null.
+// Exported as "GetTracer". Returns the tracer that the module writes to, or null.
 using GetTracer = ITracer*();
 
 }  // namespace tuva::module

@@ -35,11 +35,11 @@ struct IObject {
 
     virtual std::uint32_t AddRef() = 0;
     virtual std::uint32_t Release() = 0;
-    // On success `out` holds a reference for the caller, else null.
+    // Sets `out` to a new reference, or to null on failure.
     virtual result_t QueryInterface(InterfaceId iid, void** out) = 0;
 
 protected:
-    virtual ~IObject() = default;  // objects end themselves, with their last reference
+    virtual ~IObject() = default;  // objects delete themselves on their last Release
 };
 
 // Owns one reference.
@@ -69,13 +69,13 @@ public:
         return *this;
     }
 
-    // Takes over a reference that somebody else holds.
+    // Takes over an existing reference.
     static InterfacePtr Adopt(T* object) {
         InterfacePtr result;
         result.object_ = object;
         return result;
     }
-    // Gives the reference away.
+    // The caller must release the reference.
     [[nodiscard]] T* Detach() noexcept { return std::exchange(object_, nullptr); }
 
     T* get() const { return object_; }
@@ -84,14 +84,14 @@ public:
     explicit operator bool() const { return object_ != nullptr; }
     void reset() { *this = nullptr; }
 
-    // For out arguments; what was held is released first.
+    // For output arguments. Releases the current reference first.
     T** Put() {
         reset();
         return &object_;
     }
     void** PutVoid() { return reinterpret_cast<void**>(Put()); }
 
-    // Null when the object does not serve it.
+    // Returns null if the object doesn't implement the interface.
     template <class U>
     InterfacePtr<U> As() const {
         InterfacePtr<U> other;
@@ -109,7 +109,7 @@ private:
     T* object_ = nullptr;
 };
 
-// The host may unload the module when no object of it is left.
+// Counts the module's objects. The host may unload the module when none are left.
 class ModuleObject {
 public:
     static std::uint32_t Count() { return count_; }
@@ -124,8 +124,8 @@ private:
     static inline std::atomic<std::uint32_t> count_ = 0;
 };
 
-// The address under which `object` serves the interface, or null. An interface that extends another one
-// names it: `using Extends = IOther;`.
+// Returns null if the object doesn't implement the interface. An interface that extends another one declares
+// `using Extends = IOther;`.
 template <class Interface, class Object>
 void* FindInterface(Object* object, InterfaceId iid) {
     if (iid == Interface::kIid) return static_cast<Interface*>(object);
@@ -134,8 +134,7 @@ void* FindInterface(Object* object, InterfaceId iid) {
     return nullptr;
 }
 
-// The base of an object that serves these interfaces. Objects live on the heap and begin with one reference,
-// which Make hands out.
+// The base class of objects that implement these interfaces. Make returns their first reference.
 template <class First, class... Others>
 class Implements : public First, public Others..., protected ModuleObject {
 public:

@@ -1,14 +1,14 @@
-// Names of files that come from outside, as in an archive or an index.
+// Checks file names from external sources, such as archives and indexes.
 #pragma once
 
 #include "tuva/paths.h"
 
 namespace tuva::filesystem {
 
-// Whether such a name leads below the folder that it is appended to: it must have no drive, no separator at
-// its beginning and no "..". Either kind of separator counts.
+// Returns true if the name can't leave the folder to which it is appended: it has no drive, no leading
+// separator, and no "..".
 constexpr bool StaysBelow(std::u16string_view name) {
-    // A colon ends a drive, or begins another stream of a file: no plain name has one.
+    // Plain names have no colon: it ends a drive or begins an alternate stream.
     if (name.empty() || IsPathSeparator(name.front()) || name.find(u':') != name.npos) return false;
     while (true) {
         const std::size_t end = name.find_first_of(u"\\/");

@@ -1,4 +1,4 @@
-// Paths as texts: nothing here looks at the disk.
+// Handles paths as text, without accessing the disk.
 #pragma once
 
 #include "tuva/string.h"
@@ -10,39 +10,39 @@ constexpr bool IsPathSeparator(char16_t unit) {
 }
 bool EndsWithSeparator(std::u16string_view path);
 bool IsAbsolute(std::u16string_view path);
-// "." and "..", which every folder lists.
+// Returns true for "." and "..", which every folder lists.
 bool IsDots(std::u16string_view name);
 
-// "C:", "\\server\share" or "\\?\C:"; empty without one. A view into the path.
+// Returns "C:", "\\server\share", or "\\?\C:" as a view into the path, or an empty view.
 std::u16string_view GetRootName(std::u16string_view path);
-// What follows the last separator or the drive's colon. A view into the path.
+// Returns a view of the part after the last separator or the drive's colon.
 std::u16string_view GetFileName(std::u16string_view path);
-// What follows the last dot of the file name. A view into the path.
+// Returns a view of the part after the file name's last dot.
 std::u16string_view GetFileExtension(std::u16string_view path);
-// Everything before the file name, without a separator at its end unless that is the drive's root.
+// Returns the part before the file name, without a trailing separator except in a drive's root.
 string16_t GetParentPath(std::u16string_view path);
 
-// Without regard to case, to the kind of separator, or to \\?\ and \\.\ at the beginning.
+// Ignores letter case, the kind of separator, and leading \\?\ and \\.\ prefixes.
 bool EqualPaths(std::u16string_view a, std::u16string_view b);
 
 enum PathMaskFlags : std::uint8_t {
-    kInSubdirectories = 1,  // the path may lie below the mask's folder
-    kDirectoryMask = 2,     // the whole mask names a folder
-    kSkipPathPrefix = 4,    // the \\?\ or \\.\ at the beginning of the path doesn't count
-    kSkipMaskPrefix = 8,    // nor that of the mask
+    kInSubdirectories = 1,  // also match in subfolders of the mask's folder
+    kDirectoryMask = 2,     // the entire mask is a folder, without a file name
+    kSkipPathPrefix = 4,    // ignore a leading \\?\ or \\.\ prefix of the path
+    kSkipMaskPrefix = 8,    // ignore such a prefix of the mask
 };
-// Without regard to case or to the kind of separator. Folders and file names are compared apart: "*.msp" fits
-// in every folder, "sub\*.txt" in every "sub". Of an absolute folder with a wildcard only what stands before
-// that counts.
+// Ignores letter case and the kind of separator. Compares folders and names separately: "*.msp" matches in
+// every folder, and "sub\*.txt" in every "sub". In an absolute folder, only the part before a wildcard
+// counts.
 bool MatchPathWithMask(std::u16string_view path, std::u16string_view mask, std::uint8_t flags = 0);
 
-// Adds a backslash unless the folder is empty or ends with a separator. An empty name adds nothing.
+// Adds a backslash, unless the folder is empty or ends with a separator. An empty name adds nothing.
 string16_t JoinPath(std::u16string_view folder, std::u16string_view name);
 void PathAppend(string16_t& path, std::u16string_view component);
 void PrependFolder(string16_t& name, std::u16string_view folder);
 void EnsureTrailingSeparator(string16_t& path);
 
-// Resolves "." and "..", and leaves single backslashes. Never climbs above a root.
+// Resolves "." and "..", and leaves single backslashes. Never goes above the root.
 void NormalizePath(string16_t& path);
 
 }  // namespace tuva::filesystem

@@ -1,4 +1,4 @@
-// Names that come from outside, for those who read them in traces or on a console.
+// Makes names from external sources safe to print in traces and on consoles.
 #pragma once
 
 #include <string>
@@ -7,8 +7,7 @@
 
 namespace tuva {
 
-// Signs that would begin a line, steer a terminal, or hide what stands beside them, are written as their
-// numbers: "\x1b".
+// Escapes characters that would start a line, control a terminal, or hide adjacent text, such as "\x1b".
 inline std::string PrintableName(std::u16string_view name) {
     string16_t printable;
     for (const char16_t unit : name) {
@@ -25,7 +24,7 @@ inline std::string PrintableName(std::string_view name) {
     string16_t wide;
     if (Succeeded(text::Utf8ToUtf16(name, wide))) return PrintableName(wide);
     wide.clear();
-    for (const char byte : name) wide += byte < 0 ? u'?' : char16_t(byte);  // that is no text
+    for (const char byte : name) wide += byte < 0 ? u'?' : char16_t(byte);  // not UTF-8
     return PrintableName(wide);
 }
 

@@ -1,4 +1,4 @@
-// Records that can be made from their ids: those that are stored, or held with their type.
+// Records that can be created from their IDs, because they are stored or held in an any_struct_t.
 #pragma once
 
 #include <array>

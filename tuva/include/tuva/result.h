@@ -1,4 +1,4 @@
-// Result codes: the outcome of every operation that crosses an interface.
+// Result codes of interface functions.
 #pragma once
 
 #include <cstdint>
@@ -6,8 +6,8 @@
 
 namespace tuva {
 
-// 0 is success, 1 a successful "no"; values with the top bit set are failures. A result that nobody needs
-// is dropped with std::ignore, so that no failure is overlooked.
+// 0 is success, 1 is success with the answer "no", and values with the top bit set are failures. Assign
+// results that don't matter to std::ignore.
 enum class [[nodiscard]] result_t : std::int32_t {};
 
 constexpr result_t Result(std::uint32_t code) {
@@ -110,8 +110,7 @@ inline constexpr result_t eNetworkError = Result(0x80010116);
 inline constexpr result_t eSystemImageBadFormat = Result(0x80010117);
 inline constexpr result_t eSystemShutdownInProgress = Result(0x80010118);
 
-// Whether a storage or the registry has nothing of that name: each has its own code for it. Any other failure
-// leaves that open.
+// Returns true if a storage or the registry has no such entry. After other failures, the entry may exist.
 constexpr bool IsNotFound(result_t result) {
     return result == eNotFound || result == eFileNotFound || result == ePathNotFound;
 }
@@ -120,10 +119,10 @@ std::string_view GetResultCodeText(result_t result);
 
 namespace windows {
 
-// The result code of a Windows error or a failure HRESULT.
+// Converts a Windows error code or a failed HRESULT.
 result_t ResultCodeFromSystemError(std::uint32_t error);
 result_t ResultCodeFromLastError();
-// The result code of what a native function answers.
+// Converts the NTSTATUS of a native function.
 result_t ResultCodeFromNtStatus(std::int32_t status) noexcept;
 
 }  // namespace windows

@@ -1,5 +1,5 @@
-// A lock for std::shared_lock and std::unique_lock on which writers come first: while one waits, no new
-// reader gets in. Who releases the lock hands it over, to one writer or else to all readers that wait.
+// A lock for std::shared_lock and std::unique_lock that prefers writers: while one waits, new readers wait,
+// too. When released, it passes to one waiting writer, or else to all waiting readers.
 #pragma once
 
 #include <condition_variable>
@@ -7,7 +7,7 @@
 
 namespace tuva {
 
-class RWLock {  // not recursive, in either form
+class RWLock {  // not recursive, even for readers
 public:
     void lock();
     void unlock() { Release(); }
@@ -20,8 +20,8 @@ private:
     std::mutex guard_;
     std::condition_variable readers_, writers_;
     int waitingReaders_ = 0, waitingWriters_ = 0;
-    int admittedReaders_ = 0, admittedWriters_ = 0;  // have the lock, and still have to wake up
-    int holders_ = 0;                                // readers, or -1 for a writer
+    int admittedReaders_ = 0, admittedWriters_ = 0;  // own the lock, but haven't woken up yet
+    int holders_ = 0;                                // number of readers, or -1 for a writer
 };
 
 }  // namespace tuva

@@ -4,7 +4,7 @@
 
 namespace tuva {
 
-// What is done at the end of a scope, however that is left:
+// An action that runs at the end of a scope, also if an exception is thrown:
 //
 //   const tuva::AtScopeEnd tidy([&] { std::ignore = DeleteFile(path); });
 template <class Action>

@@ -1,4 +1,4 @@
-// Memory for passwords, keys and other secrets: it is overwritten before it is given back.
+// Memory for passwords, keys, and other secrets, which is overwritten before it is freed.
 #pragma once
 
 #include <string.h>  // explicit_bzero
@@ -10,7 +10,7 @@
 
 namespace tuva {
 
-// No optimiser drops this one.
+// The compiler can't optimize this call away.
 inline void Wipe(void* memory, std::size_t size) noexcept {
     if (size) explicit_bzero(memory, size);
 }
@@ -35,12 +35,12 @@ struct WipingAllocator {
     }
 };
 
-// Texts too: a standard string keeps short ones inside itself, where no allocator wipes them.
+// Use this for text, too: standard strings store short text in themselves, where no allocator wipes it.
 template <class T>
 using SecureVector = std::vector<T, WipingAllocator<T>>;
 using SecureBytes = SecureVector<std::uint8_t>;
 
-// Wipes what a container of another kind holds when the scope ends.
+// Wipes any other container at the end of a scope.
 template <class Container>
 class WipeAtEnd {
 public:
@@ -53,7 +53,7 @@ private:
     Container& container_;
 };
 
-// Compares hashes of secrets: the time depends on the length alone.
+// Compares hashes of secrets in a time that depends only on their length.
 inline bool EqualSecrets(std::u16string_view a, std::u16string_view b) {
     if (a.size() != b.size()) return false;
     unsigned difference = 0;

@@ -1,4 +1,4 @@
-// Secrets that cross an interface or stand in a record.
+// Strings for secrets in interfaces and records.
 #pragma once
 
 #include "tuva/secure.h"
@@ -6,7 +6,7 @@
 
 namespace tuva {
 
-// A text whose memory is overwritten before it is given back. It can't be traced by accident.
+// A string that wipes its memory. It can't be traced by accident.
 template <class Char>
 class basic_sensitive_string_t {
 public:
@@ -21,7 +21,7 @@ public:
 
 private:
     static constexpr Char kTerminator{};
-    SecureVector<Char> units_;  // with the terminator
+    SecureVector<Char> units_;  // includes the terminator
 };
 using sensitive_string8_t = basic_sensitive_string_t<char>;
 using sensitive_string16_t = basic_sensitive_string_t<char16_t>;

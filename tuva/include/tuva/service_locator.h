@@ -1,4 +1,4 @@
-// Looking up services by interface id.
+// Finds services by interface ID.
 #pragma once
 
 #include "tuva/exception.h"
@@ -8,11 +8,10 @@
 namespace tuva {
 
 struct IServiceLocator : IObject {
-    // Key 0 is the default instance. On failure `out` is null.
+    // Service key 0 means the default instance. On failure, `out` is null.
     virtual result_t GetInterface(InterfaceId iid, std::uint32_t serviceKey, void** out) = 0;
 };
 
-// Makes objects of one class.
 struct IObjectFactory : IObject {
     static constexpr InterfaceId kIid{0x80077A33};
     virtual result_t CreateInstance(IServiceLocator* locator, InterfaceId iid, void** out) = 0;
@@ -23,14 +22,14 @@ result_t GetInterfaceNoThrow(IServiceLocator& locator, InterfacePtr<I>& out, std
     return locator.GetInterface(I::kIid, serviceKey, out.PutVoid());
 }
 
-// Null when nobody serves it.
+// Returns null if the service is missing.
 template <class I>
 InterfacePtr<I> TryGet(IServiceLocator& locator, std::uint32_t serviceKey = 0) {
     InterfacePtr<I> service;
     return Succeeded(GetInterfaceNoThrow(locator, service, serviceKey)) ? service : nullptr;
 }
 
-// Throws GetInterfaceException when nobody serves it.
+// Throws GetInterfaceException if the service is missing.
 template <class I>
 InterfacePtr<I> Get(IServiceLocator& locator, std::uint32_t serviceKey = 0,
                     std::source_location where = std::source_location::current()) {
@@ -40,12 +39,12 @@ InterfacePtr<I> Get(IServiceLocator& locator, std::uint32_t serviceKey = 0,
     return service;
 }
 
-// The locator's tracer with the name of a component before every message.
+// Returns the locator's tracer, with the component's name before every message.
 inline InterfacePtr<ITracer> MakeComponentTracer(IServiceLocator& locator, std::string_view name) {
     return MakePrefixedTracer(Get<ITracer>(locator), name);
 }
 
-// What an object of the framework keeps beside its interfaces. With a name its messages begin with that.
+// Services that most objects need. If `name` is set, messages begin with it.
 struct ObjectEnvironment {
     explicit ObjectEnvironment(IServiceLocator& source, std::string_view name = {})
         : allocator(Get<IAllocator>(source)), tracer(MakeComponentTracer(source, name)), locator(&source) {}

@@ -1,7 +1,7 @@
-// Texts that cross component boundaries, and the allocator behind them.
+// Strings that can cross component boundaries, and their allocator.
 //
-// These are standard strings whose memory comes from the host where it supplied an allocator: they take every
-// standard algorithm and convert to std::string_view and std::u16string_view. Pass texts as views.
+// These are standard strings that can use the host's allocator. They work with all standard algorithms, and
+// convert to std::string_view and std::u16string_view. Pass text as views.
 #pragma once
 
 #include <limits>
@@ -15,18 +15,18 @@ namespace tuva {
 
 struct IAllocator : IObject {
     static constexpr InterfaceId kIid{0x9CCA5603};
-    virtual void* Allocate(std::size_t size) = 0;  // null: no memory
+    virtual void* Allocate(std::size_t size) = 0;  // null if out of memory
     virtual void* Reallocate(void* memory, std::size_t size) = 0;
     virtual void Free(void* memory) = 0;
 };
 
-// Null means the process heap. Two handles are the same allocator when they hold the same pointer.
+// Null means the process heap. Handles with the same pointer are equal.
 class abi_v1_allocator {
 public:
     abi_v1_allocator() = default;
     explicit abi_v1_allocator(InterfacePtr<IAllocator> host) : host_(std::move(host)) {}
 
-    void* allocate(std::size_t size) const;  // null: no memory
+    void* allocate(std::size_t size) const;  // null if out of memory
     void deallocate(void* memory) const;
     const InterfacePtr<IAllocator>& host() const { return host_; }
 
@@ -38,7 +38,7 @@ private:
 
 void* AllocateOrThrow(const abi_v1_allocator& allocator, std::size_t size);
 
-// The same for standard containers. Copies and moves take the source's allocator along.
+// For standard containers. Copied and moved containers keep the source's allocator.
 template <class T>
 struct StdAllocator {
     using value_type = T;

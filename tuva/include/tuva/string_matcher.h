@@ -1,4 +1,4 @@
-// Which of many masks a file name fits.
+// Finds the masks that match a file name.
 #pragma once
 
 #include <vector>
@@ -7,12 +7,12 @@
 
 namespace tuva {
 
-// '?' stands for one character, '*' for any number of them; all others for themselves, case included.
+// '?' matches one character, and '*' any number. All others must match exactly.
 class StringMatcher {
 public:
-    // Throws for a mask of more than 32768 characters.
+    // Throws if the mask has more than 32768 characters.
     void AddMask(std::u16string_view mask, std::uint32_t id);
-    // The ids of all masks that fit, in the order in which they were added.
+    // Returns the IDs of all matching masks, in the order of their addition.
     std::vector<std::uint32_t> Match(std::u16string_view text) const;
 
 private:

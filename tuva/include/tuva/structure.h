@@ -6,16 +6,16 @@
 //       TUVA_RECORD(FileInfo, 0x224BC44F, filename, status)
 //   };
 //
-// Copying, comparing, reading and writing by code that does not know the type follow from that.
+// Then code that doesn't know the type can copy, compare, read, and write the record.
 //
-// One that must be made from its id, because it is stored or held with its type, is also named in `records`
-// of its folder's package: in bl/, from where the host learns of it, or in host/ for a record of the host's
-// interfaces.
+// If a record is stored, or held in an any_struct_t, it must be possible to create it from its ID. Add it to
+// `records` in its folder's package: in bl/, which reports it to the host, or in host/ for records of the
+// host's interfaces.
 //
-// Records of the older framework say OST_RECORD (ostrel/record.h). Old settings are copied into them by the
-// names of their members (bl/migration/upgrade_context.h), so those names are a file format; ost::Unread<T>
-// keeps a member out of that. The records that a profile may hold stand in ostrel/records/ and in the table
-// of ostrel/records.cpp, which host and module both have from their start.
+// Records of the older framework use OST_RECORD (ostrel/record.h). Old settings are copied into them by
+// member name (bl/migration/upgrade_context.h), so the names are a file format; ost::Unread<T> excludes a
+// member. Records for profiles are in ostrel/records/ and in the table of ostrel/records.cpp, which host and
+// module have from the start.
 #pragma once
 
 #include <array>
@@ -32,7 +32,7 @@ namespace tuva {
 
 enum class SerId : std::uint32_t {};
 
-// Type codes of fields. For structures the serialization id stands in their place (flag kStructureField).
+// Type codes of fields. Structures have their SerId instead, and the flag kStructureField.
 enum class FieldType : std::uint32_t {
     Int8 = 0x07,
     Int16 = 0x09,
@@ -53,20 +53,20 @@ enum class FieldType : std::uint32_t {
 
 enum FieldFlags : std::uint32_t {
     kVectorField = 0x2000,
-    kArrayField = 0x4000,  // fixed, as the 16 bytes of a GUID
+    kArrayField = 0x4000,  // with a fixed size, such as the 16 bytes of a GUID
     kOptionalField = 0x8000,
     kStructureField = 0x10000,
 };
 
 struct SerObjDescriptor;
 
-// The elements of a vector, a fixed array or an optional value (0 or 1). Null arguments and bad indexes give
-// 0x80000046.
+// Access to a vector, a fixed array, or an optional value (0 or 1 elements). Functions return 0x80000046 for
+// null arguments and invalid indexes.
 struct SerObjContainerOps {
     virtual result_t Resize(void* container, std::size_t size) const = 0;
     virtual result_t GetSize(const void* container, std::size_t* size) const = 0;
     virtual result_t GetItem(void* container, std::size_t index, void** item) const = 0;
-    virtual const SerObjDescriptor* GetElementDescriptor() const = 0;  // null: plain elements
+    virtual const SerObjDescriptor* GetElementDescriptor() const = 0;  // null unless elements are structures
     virtual std::size_t GetElementSize() const = 0;
 
 protected:
@@ -79,15 +79,15 @@ struct SerObjFieldInfo {
     std::uint32_t flags;
     std::size_t offset;
     std::size_t size;
-    const SerObjContainerOps* container;               // for vectors, arrays and optional values
-    const SerObjDescriptor& (*structure)() = nullptr;  // of a structure or its elements
+    const SerObjContainerOps* container;               // for vectors, arrays, and optional values
+    const SerObjDescriptor& (*structure)() = nullptr;  // for structures and containers of structures
 };
 
-// What can be done with a value of a type that is known at run time only.
+// Operations on values whose type is known only at run time.
 struct SerObjTypeOps {
-    virtual void Construct(void* storage, const void* source) const = 0;  // null source: a default value
+    virtual void Construct(void* storage, const void* source) const = 0;  // null source: default value
     virtual void* Create(const void* source, const abi_v1_allocator& allocator) const = 0;  // null: no memory
-    virtual void Destroy(void* object) const = 0;  // leaves the storage
+    virtual void Destroy(void* object) const = 0;  // doesn't free the storage
     virtual void Copy(const void* source, void* destination) const = 0;
     virtual bool Move(void* source, void* destination) const = 0;
 
@@ -112,17 +112,17 @@ concept Serializable = requires {
 template <Serializable T>
 const SerObjDescriptor& DescriptorOf();
 
-// A structure together with its type, borrowed from its owner.
+// A structure and its type, without ownership.
 struct anydescrptr_t {
     const void* object = nullptr;
     const SerObjDescriptor* descriptor = nullptr;
 };
 
-// Owns a structure whose type is known at run time only.
+// Owns a structure whose type is known only at run time.
 class any_struct_t {
 public:
     any_struct_t() = default;
-    // A default instance.
+    // Creates a default instance.
     explicit any_struct_t(const SerObjDescriptor& descriptor, abi_v1_allocator allocator = {});
     template <Serializable T>
     explicit any_struct_t(const T& value) : any_struct_t(anydescrptr_t{&value, &DescriptorOf<T>()}) {}
@@ -137,7 +137,7 @@ public:
 
     void reset();
     void swap(any_struct_t& other) noexcept;
-    // A deep copy, in the given allocator or else the source's.
+    // Makes a deep copy, with the given allocator or else the source's.
     void CopyFrom(const any_struct_t& source, const abi_v1_allocator* allocator = nullptr);
 
     explicit operator bool() const { return instance_ != nullptr; }
@@ -146,7 +146,7 @@ public:
     SerId GetSerId() const { return instance_ ? descriptor_->id : SerId{}; }
     anydescrptr_t view() const { return {instance_, descriptor_}; }
 
-    // Null when it holds another type.
+    // Returns null if the structure has another type.
     template <Serializable T>
     T* As() const {
         return GetSerId() == T::kSerId ? static_cast<T*>(instance_) : nullptr;
@@ -158,32 +158,32 @@ private:
     abi_v1_allocator allocator_;
 };
 
-// The held structure; throws when it is of another type.
+// Throws if the structure has another type.
 void* CheckedCast(const any_struct_t& structure, SerId expected);
 template <Serializable T>
 T& Cast(const any_struct_t& structure) {
     return *static_cast<T*>(CheckedCast(structure, T::kSerId));
 }
 
-// Equal when all fields are; unequal for different types.
+// Returns true if types and all fields are equal.
 bool Equal(anydescrptr_t a, anydescrptr_t b);
 
 struct IMetaInfoProvider : IObject {
     static constexpr InterfaceId kIid{0xFE7DA4E6};
     virtual result_t GetMetaInfo(SerId id, const SerObjDescriptor** descriptor) = 0;
 };
-// The second place to ask.
+// Asked if IMetaInfoProvider fails.
 struct IMetaInfoProviderEx : IObject {
     static constexpr InterfaceId kIid{0xA53230CB};
     virtual result_t GetTypeName(SerId id, string8_t& name) = 0;
     virtual result_t GetMetaInfo(SerId id, const SerObjDescriptor** descriptor) = 0;
 };
-// Throws when nobody knows the id.
+// Throws if the ID is unknown.
 const SerObjDescriptor& GetSerObjDescriptor(IServiceLocator& locator, SerId id);
 
 }  // namespace tuva
 
-// Serialization id and members of a record that is stored under the name of its type.
+// The serialization ID and members of a record that is stored under the name of its type.
 #define TUVA_RECORD(Record, id, ...)            \
     static constexpr ::tuva::SerId kSerId{id};  \
     static constexpr char kSerName[] = #Record; \

@@ -1,4 +1,4 @@
-// How descriptors follow from the declaration of a record. Include tuva/structure.h.
+// Creates descriptors from record declarations. Include tuva/structure.h instead.
 #pragma once
 
 #include "tuva/structure.h"
@@ -137,7 +137,7 @@ struct TypeOps final : SerObjTypeOps {
     }
 };
 
-// The member may come from a base of the record.
+// `Owner` is `Record` or one of its base classes.
 template <class Record, class Owner, class Member>
 SerObjFieldInfo Describe(const Record& sample, const Field<Owner, Member>& field) {
     const auto offset = static_cast<std::size_t>(reinterpret_cast<const char*>(&(sample.*field.member)) -

@@ -1,4 +1,4 @@
-// What tests of every folder need of the framework.
+// A tracer and a service locator for tests.
 #pragma once
 
 #include <algorithm>
@@ -14,8 +14,8 @@
 
 namespace tuva::testing {
 
-// Keeps what was traced up to a level. Tracing threads don't synchronise in it: that would hide their races
-// from the thread sanitizer.
+// Records traces up to a level. Doesn't synchronize the tracing threads: that would hide their races from the
+// thread sanitizer.
 class RecordingTracer final : public Implements<ITracer> {
 public:
     explicit RecordingTracer(std::uint32_t level = 900) : level_(level) {}
@@ -48,7 +48,7 @@ public:
         return all;
     }
 
-    std::uint32_t largest = 1 << 20;  // a record that wants more is refused
+    std::uint32_t largest = 1 << 20;  // in bytes; records can't grow beyond this size
 
 private:
     struct Line {
@@ -60,7 +60,7 @@ private:
     std::atomic<Line*> last_ = nullptr;
 };
 
-// What a statement writes: Traced([&](auto& out) { out << 5; }).
+// Returns the text of a statement: Traced([&](auto& out) { out << 5; }).
 template <class Write>
 std::string Traced(Write write) {
     const auto tracer = Make<RecordingTracer>();
@@ -73,7 +73,7 @@ std::string Traced(Write write) {
     return tracer->lines().front();
 }
 
-// Serves what the test put in, under the default key.
+// Returns the services that the test added, for service key 0.
 class Locator final : public Implements<IServiceLocator> {
 public:
     template <class Service>

@@ -1,4 +1,4 @@
-// Converting texts and writing numbers into them. Narrow text is UTF-8 everywhere.
+// Converts, splits, and joins text, and formats numbers. Narrow text is UTF-8, except in WideToMultibyte.
 #pragma once
 
 #include <algorithm>
@@ -13,32 +13,33 @@
 namespace tuva {
 namespace text {
 
-// On failure `out` stays as it was: 0x80000046 for an invalid or incomplete sequence.
+// For an invalid or incomplete sequence, returns 0x80000046 and leaves `out` unchanged.
 result_t Utf8ToUtf16(std::string_view text, string16_t& out);
-// A surrogate without its partner is written as the three bytes of its value.
+// Writes an unpaired surrogate as three bytes.
 string8_t Utf16ToUtf8(std::u16string_view text);
 
-// One byte a character, as Windows programs without a locale write it: 0x80000046 for what lies above U+00FF.
+// Writes one byte per character, like Windows programs without a locale. Returns 0x80000046 for characters
+// above U+00FF.
 result_t WideToMultibyte(std::u16string_view text, string8_t& out);
 
-// Throws std::bad_cast for text that is no UTF-8.
+// Throws std::bad_cast if the text isn't UTF-8.
 template <class To>
 To Cast(std::string_view text);
 template <class To>
 To Cast(std::u16string_view text);
 
-// Writes one code point and answers the number of bytes: none above 0x10FFFF.
+// Writes up to four bytes and returns their number, which is 0 above 0x10FFFF.
 int EncodeUtf8(char32_t codePoint, char* out);
 
-// The pieces between separators, views into the text. With Each there are empty ones too ("a;;b" has three);
-// Runs takes separators side by side as one. There is always a first piece.
+// Returns the pieces between separators, as views into the text. `Each` includes empty pieces ("a;;b" has
+// three), and `Runs` treats adjacent separators as one. There is always a first piece.
 enum class Separators { Each, Runs };
 std::vector<std::string_view> Split(std::string_view text, std::string_view separators,
                                     Separators count = Separators::Each);
 std::vector<std::u16string_view> Split(std::u16string_view text, std::u16string_view separators,
                                        Separators count = Separators::Each);
 
-// The texts, or those that the projection gives of the items, with a separator between them.
+// Joins the items, or the texts that `projection` returns for them.
 template <class Items, class Unit, class Projection = std::identity>
 auto Join(const Items& items, const Unit* separator, Projection projection = {}) {
     std::remove_cvref_t<std::invoke_result_t<Projection&, decltype(*std::begin(items))>> joined;
@@ -50,8 +51,8 @@ auto Join(const Items& items, const Unit* separator, Projection projection = {})
 }
 
 std::int64_t LeadingInteger(std::u16string_view text);
-// The decimal number at the start of the text, after blanks; 0 without one, the type's limit when it is too
-// large.
+// Returns the decimal number at the start of the text, after optional whitespace. Returns 0 if there is none,
+// and the type's limit if it is out of range.
 template <std::integral T>
     requires(sizeof(T) <= 4)
 T LeadingNumber(std::u16string_view text) {
@@ -63,7 +64,7 @@ class Utf16CharConverter {
 public:
     explicit Utf16CharConverter(std::u16string_view text) : rest_(text) {}
     bool AtEnd() const { return rest_.empty(); }
-    // The next code point; a surrogate without its partner is U+FFFD.
+    // Returns the next code point, or U+FFFD for an unpaired surrogate.
     char32_t Decode();
 
 private:
@@ -73,11 +74,11 @@ private:
 }  // namespace text
 
 struct FormatSpec {
-    enum class Align { Right, Internal, Left };  // internal: fill between prefix and digits
+    enum class Align { Right, Internal, Left };  // Internal: fill between prefix and digits
 
     unsigned width = 0;
     int base = 10;
-    int precision = -1;  // texts: the longest part taken
+    int precision = -1;  // maximum length of text
     Align align = Align::Right;
     char fill = ' ';
     bool showbase = false;

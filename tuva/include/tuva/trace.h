@@ -1,8 +1,8 @@
-// Diagnostic output. A statement whose level is off formats nothing:
+// Diagnostic traces. Statements format nothing if their level is off:
 //
 //   TUVA_TRACE(tracer, 700) << "Connected to " << address << ": " << result;
 //
-// Levels: 300 failures, 700 progress, 800 dumps; 100, 500 and 600 now and then.
+// Levels: 300 for failures, 700 for progress, and 800 for dumps; 100, 500, and 600 are rare.
 #pragma once
 
 #include <concepts>
@@ -16,15 +16,15 @@ struct ITracer;
 
 namespace trace {
 
-inline constexpr std::uint32_t kGrow = 1000;  // no level: enlarges the buffer of an open record
+inline constexpr std::uint32_t kGrow = 1000;  // not a level: enlarges the buffer of an open record
 inline constexpr std::uint32_t kFirstSize = 512;
 
-// An open record; its buffer belongs to the tracer.
+// An open record. The tracer owns its buffer.
 struct TraceRecord {
     char* buffer = nullptr;
     ITracer* tracer = nullptr;
 
-    // False when the level is off or there is no tracer.
+    // Returns false if the level is off or there is no tracer.
     bool Begin(ITracer* target, std::uint32_t level);
 };
 
@@ -32,8 +32,8 @@ struct TraceRecord {
 
 struct ITracer : IObject {
     static constexpr InterfaceId kIid{0x6EF3329B};
-    // Hands out a buffer of at least `size` bytes, or refuses. With the level kGrow the record is open
-    // already, and what it holds is kept.
+    // Provides a buffer of at least `size` bytes, or fails if the level is off. With kGrow, enlarges the
+    // buffer of an open record and keeps its content.
     virtual result_t AcquireRecordBuffer(std::uint32_t level, trace::TraceRecord* record,
                                          std::uint32_t size) = 0;
     virtual result_t CommitRecord(char* buffer, std::uint32_t length) = 0;
@@ -60,13 +60,13 @@ inline SetFill setfill(char fill) {
     return {fill};
 }
 
-// Always eight digits: "0x0000001f".
+// Prints eight digits: "0x0000001f".
 struct WriteHex32 {
     std::uint32_t value;
     const char* prefix = "0x";
 };
 
-// Formats one record. Never throws and takes no memory of its own: what does not fit is dropped.
+// Formats one record, without throwing or allocating. If the buffer can't grow, the text so far is lost.
 class TraceStream {
 public:
     enum Flags : std::uint32_t {
@@ -82,14 +82,14 @@ public:
     };
 
     explicit TraceStream(TraceRecord& record);
-    ~TraceStream();  // hands the record back
+    ~TraceStream();  // commits the record
     TraceStream(const TraceStream&) = delete;
     TraceStream& operator=(const TraceStream&) = delete;
 
     TraceStream& operator<<(std::string_view text);
     TraceStream& operator<<(std::u16string_view text);
-    TraceStream& operator<<(const char* text);      // null: "(null)"
-    TraceStream& operator<<(const char16_t* text);  // null: "(null)"
+    TraceStream& operator<<(const char* text);      // null prints "(null)"
+    TraceStream& operator<<(const char16_t* text);  // null prints "(null)"
     TraceStream& operator<<(const void* address);   // 0x7f0012
     TraceStream& operator<<(bool value) { return Number(value, false, 8); }
     TraceStream& operator<<(double value);
@@ -114,7 +114,7 @@ public:
     std::uint32_t flags() const { return flags_; }
     void SetFlags(std::uint32_t set, std::uint32_t clear) { flags_ = (flags_ & ~clear) | set; }
 
-    // Writes prefix and text, padded to the width, which is then 0 again.
+    // Writes prefix and text, padded to the width, and resets the width to 0.
     TraceStream& Adjusted(std::string_view prefix, std::string_view text);
 
 private:
@@ -162,7 +162,7 @@ inline TraceStream& scientific(TraceStream& s) {
     return s.SetFlags(TraceStream::kScientific, 0x2000), s;
 }
 
-// Numbers in forms of their own: "0x1f", and "31 (0x1f)". The stream's base stays as it was.
+// Print "0x1f" and "31 (0x1f)", without changing the stream's base.
 struct WriteHex64 {
     std::uint64_t value;
 };
@@ -176,19 +176,19 @@ TraceStream& operator<<(TraceStream& out, WriteDecHex number);
 
 }  // namespace trace
 
-// The tracer that the module writes to; null before the product's core exists and after it is gone.
+// The tracer that the module writes to. Null before the product's core exists and after its end.
 ITracer* ModuleTracer();
-// Owns the installed tracer. Installing null ends all tracing.
+// Keeps a reference to the tracer. Null ends all tracing.
 void InstallModuleTracer(InterfacePtr<ITracer> tracer);
-// Refuses every record. It lives for ever.
+// Returns a tracer that rejects every record. It always exists.
 ITracer* SilentTracer();
 
-// A tracer that puts the name and a tab before every message. An empty name gives the tracer itself.
+// Returns a tracer that writes the name and a tab before every message, or `tracer` itself for an empty name.
 InterfacePtr<ITracer> MakePrefixedTracer(const InterfacePtr<ITracer>& tracer, std::string_view name);
 
 }  // namespace tuva
 
-// The switch keeps an "else" that follows from binding to the "if" in here.
+// The switch prevents a following "else" from binding to this "if".
 #define TUVA_TRACE(tracer, level)                                                          \
     switch (0)                                                                             \
     case 0:                                                                                \

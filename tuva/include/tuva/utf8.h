@@ -1,11 +1,11 @@
-// Bytes that ought to be UTF-8, where there must be a text even if they aren't.
+// Decodes UTF-8 text that may contain errors.
 #pragma once
 
 #include "tuva/secure.h"
 
 namespace tuva::text {
 
-// What is no UTF-8 becomes U+FFFD. Leaves no copy behind, so it also does for secrets.
+// Replaces invalid bytes with U+FFFD. Leaves no copies in memory, so it is safe for secrets.
 SecureVector<char16_t> DecodeUtf8Leniently(std::string_view bytes);
 
 }  // namespace tuva::text

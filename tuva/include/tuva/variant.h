@@ -1,4 +1,4 @@
-// The tagged value that settings and stored values travel in.
+// A value of any of the framework's types, for settings and stored values.
 #pragma once
 
 #include <algorithm>
@@ -30,11 +30,11 @@ enum class VariantType : std::uint32_t {
     Range = 16,
     Struct = 17,
     Bytes = 0x1007,
-    Reference = 0x4000,  // added to the type of the variable that it refers to
+    Reference = 0x4000,  // added to the type of the referenced variable
 };
 
-// Calls visit(std::type_identity<T>()) with the type behind a code; false for empty, null and what is no
-// type.
+// Calls visit(std::type_identity<T>()) with the type for a code. Returns false for Empty, Null, and unknown
+// codes.
 template <class Visitor>
 bool VisitVariantType(VariantType type, Visitor visit);
 
@@ -55,13 +55,13 @@ public:
         bool operator==(const Null&) const = default;
     };
     using Object = InterfacePtr<IObject>;
-    using Range = std::span<const std::uint8_t>;  // bytes of somebody else
+    using Range = std::span<const std::uint8_t>;  // bytes that the variant doesn't own
     using Bytes = vector_t<std::uint8_t>;
 
 private:
     struct Reference {
         void* variable;
-        std::size_t index;  // of its type among the values
+        std::size_t index;  // of the variable's type in `Values`
     };
     // In the order of the type codes.
     using Values =
@@ -72,7 +72,7 @@ private:
     static constexpr std::size_t kIndexOf = detail::kIndexOf<T, Values>;
 
 public:
-    // Not inline: they take the compiler a second in each source.
+    // Not inline, which would take the compiler a second in each source.
     variant_t();
     template <class T>
         requires(kIndexOf<std::remove_cvref_t<T>> != std::variant_npos)
@@ -88,20 +88,20 @@ public:
     variant_t& operator=(variant_t&& other) noexcept;
     ~variant_t();
 
-    // Refers to the caller's variable: an operation reads it, or writes its answer into it.
+    // Refers to the caller's variable, which operations read or write.
     template <class T>
         requires(kIndexOf<T> != std::variant_npos)
     static variant_t Ref(T& variable) {
         return Reference{&variable, kIndexOf<T>};
     }
-    // The value of that type found at an address; empty for a number that is no type.
+    // Returns the value at `address`, which must have this type. Empty for unknown types.
     static variant_t FromAddress(const void* address, VariantType type);
 
-    VariantType type() const;      // with VariantType::Reference for a reference
-    VariantType baseType() const;  // of the variable that a reference refers to
+    VariantType type() const;      // includes VariantType::Reference for a reference
+    VariantType baseType() const;  // for a reference, the type of its variable
     bool IsEmpty() const { return baseType() == VariantType::Empty; }
 
-    // The value, or the variable that it refers to; null for another type.
+    // Returns the value or the referenced variable, or null if it has another type.
     template <class T>
     const T* Get() const {
         if (const T* own = std::get_if<T>(&value_)) return own;
@@ -114,7 +114,7 @@ public:
         return const_cast<T*>(std::as_const(*this).Get<T>());
     }
 
-    // Numbers are compared by value under the usual conversions, texts and bytes by their content.
+    // Compares numbers after the usual conversions, and text and bytes by content.
     bool operator==(const variant_t& other) const;
 
 private:
@@ -164,15 +164,16 @@ bool VisitVariantType(VariantType type, Visitor visit) {
     }
 }
 
-// Puts a value into `target`. An empty target takes it as it is, any other one keeps its type: numbers, times
-// and texts convert, and 0x8000005D tells that the value does not fit.
+// Assigns `value` to `target`. An empty or null target takes over the type. Others keep theirs: numbers and
+// times are converted to each other, and so are both kinds of text. Returns 0x8000005D if the value doesn't
+// fit.
 result_t Convert(const variant_t& value, variant_t& target);
 
 namespace trace {
-// Numbers in the stream's base, bytes as hexadecimal digits, "{empty}", "{null}" or "{serializable
+// Prints numbers in the stream's base and bytes in hexadecimal, or "{empty}", "{null}", or "{serializable
 // structure}".
 TraceStream& Write(TraceStream& out, const variant_t& value);
-template <std::same_as<variant_t> Value>  // nothing else turns into a variant here
+template <std::same_as<variant_t> Value>  // prevents implicit conversions to variant_t
 TraceStream& operator<<(TraceStream& out, const Value& value) {
     return Write(out, value);
 }

@@ -1,5 +1,5 @@
-// The vector of records and interfaces: a standard vector that grows by the framework's rule and keeps its
-// limit of 32-bit sizes.
+// The vector for records and interfaces: a standard vector with the framework's growth rule and its limit of
+// 32-bit sizes.
 #pragma once
 
 #include <algorithm>

@@ -1,4 +1,4 @@
-// Texts against masks with "*" and "?".
+// Matches text against masks with "*" and "?".
 #pragma once
 
 #include <functional>
@@ -6,7 +6,7 @@
 
 namespace tuva {
 
-// '?' stands for one unit, '*' for any number of them; all others for what `same` takes for them.
+// '?' matches one unit, and '*' any number of them. `same` compares all other units.
 template <class Same = std::equal_to<>>
 constexpr bool WildcardMatch(std::u16string_view text, std::u16string_view mask, Same same = {}) {
     constexpr std::size_t kNone = std::u16string_view::npos;
@@ -19,7 +19,7 @@ constexpr bool WildcardMatch(std::u16string_view text, std::u16string_view mask,
             ++in;
             ++at;
         } else if (star != kNone) {
-            // The last star takes one more unit. Earlier stars never need another try.
+            // Let the last star match one more unit. Earlier stars never need this.
             in = star + 1;
             at = ++taken;
         } else {

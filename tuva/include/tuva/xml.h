@@ -1,4 +1,4 @@
-// Reading XML texts from outside.
+// Parses XML from external sources.
 #pragma once
 
 #include <boost/property_tree/ptree_fwd.hpp>
@@ -6,9 +6,9 @@
 
 namespace tuva {
 
-// Comments are dropped, texts stay as they are written, attributes stand below "<xmlattr>". Throws
-// boost::property_tree::ptree_error for what is no XML, and CheckFailedException for elements nested deeper
-// than any real document has them: they would overflow the stack.
+// Drops comments, keeps whitespace, and puts attributes below "<xmlattr>". Throws
+// boost::property_tree::ptree_error for invalid XML, and CheckFailedException if the nesting could overflow
+// the stack.
 boost::property_tree::ptree ReadXml(const std::string& text);
 
 }  // namespace tuva

@@ -26,7 +26,7 @@ public:
     static inline std::atomic<int> late = 0;
 };
 
-TEST(EventListThreads, SubscribersComeAndGoWhileEventsAreFired) {
+TEST(EventListThreads, AddsAndRemovesSinksWhileEventsAreFired) {
     EventList<ITickEvents> list;
     const auto constant = Make<Listener>();
     ASSERT_EQ(list.Subscribe(constant.get()), sOk);
@@ -55,7 +55,7 @@ TEST(EventListThreads, SubscribersComeAndGoWhileEventsAreFired) {
     EXPECT_EQ(constant->ticks, fired);
 }
 
-TEST(EventListThreads, EveryWaiterReturnsAfterTheCall) {
+TEST(EventListThreads, WakesAllWaitersAfterTheCall) {
     struct Slow final : Implements<ITickEvents> {
         result_t OnTick() override {
             entered.count_down();
@@ -75,7 +75,7 @@ TEST(EventListThreads, EveryWaiterReturnsAfterTheCall) {
     std::vector<std::jthread> waiters;
     for (int i = 0; i < 3; ++i) {
         waiters.emplace_back([&] {
-            // The last ones may come when it is all over.
+            // Returns eNotFound if the call has already returned.
             EXPECT_NE(list.RemoveAndWait(slow.get()), sFalse);
             EXPECT_TRUE(slow->left);
         });

@@ -12,7 +12,7 @@
 namespace tuva {
 namespace {
 
-TEST(RWLockThreads, WritersGetInThoughReadersKeepComing) {
+TEST(RWLockThreads, AdmitsWritersDespiteConstantReaders) {
     RWLock lock;
     int value = 0;
     std::atomic<int> writing = 2;
@@ -57,7 +57,7 @@ public:
     }
 };
 
-TEST(EventProxyThreads, AnObjectMayGoWhileEventsAreFired) {
+TEST(EventProxyThreads, DetachesAnObjectWhileEventsAreFired) {
     struct Listener final : Implements<ITickEvents> {
         result_t OnTick(int number) override { return ticks += number, sOk; }
         std::atomic<int> ticks = 0;
@@ -74,7 +74,7 @@ TEST(EventProxyThreads, AnObjectMayGoWhileEventsAreFired) {
     }
 }
 
-TEST(EventProxyThreads, ACallThatDetachesWaitsForThoseOfOtherThreads) {
+TEST(EventProxyThreads, WaitsForOtherThreadsWhenDetachedFromACall) {
     struct Listener final : Implements<ITickEvents> {
         result_t OnTick(int number) override {
             if (number == 0) return proxy->Detach(), inside ? eUnexpected : sOk;
@@ -93,7 +93,7 @@ TEST(EventProxyThreads, ACallThatDetachesWaitsForThoseOfOtherThreads) {
     EXPECT_EQ(listener->proxy->OnTick(0), sOk);
 }
 
-TEST(EventProxyThreads, AnEventWithinAnEventDoesNotWaitForADetachThatWaitsForTheOuterOne) {
+TEST(EventProxyThreads, ForwardsNestedEventsWithoutWaitingForADetach) {
     struct Listener final : Implements<ITickEvents> {
         result_t OnTick(int) override {
             inside = true;

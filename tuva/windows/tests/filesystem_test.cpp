@@ -17,7 +17,7 @@ namespace {
 
 using FilesystemTest = MachineFixture;
 
-TEST(PathsTest, TheParentOfAPath) {
+TEST(PathsTest, SplitsParentAndFileName) {
     struct Case {
         const char16_t *path, *parent, *name;
     };
@@ -29,19 +29,19 @@ TEST(PathsTest, TheParentOfAPath) {
     }
 }
 
-TEST(PathsTest, Extensions) {
+TEST(PathsTest, ReturnsTheFileExtension) {
     for (const auto& [path, extension] :
          {std::pair{u"C:\\a.b\\setup.tar.gz", u"gz"}, {u"C:\\a.b\\setup", u""}})
         EXPECT_EQ(GetFileExtension(path), extension);
 }
 
-TEST_F(FilesystemTest, TheFolderOfTheProgram) {
+TEST_F(FilesystemTest, FindsTheFolderOfTheProgram) {
     string16_t folder;
     EXPECT_EQ(windows::GetExecutableDirectory(folder), sOk);
     EXPECT_EQ(folder, u"C:\\Program Files\\Product");
 }
 
-TEST(PathsTest, Joining) {
+TEST(PathsTest, JoinsPaths) {
     const auto join = [](string16_t path, std::u16string_view component) {
         PathAppend(path, component);
         return path;
@@ -60,7 +60,7 @@ TEST(PathsTest, Joining) {
     EXPECT_EQ(empty, u"\\");
 }
 
-TEST(PathsTest, NormalPathsKeepTheirRoot) {
+TEST(PathsTest, NormalizesPathsWithoutLeavingTheRoot) {
     struct Case {
         const char16_t *path, *normal;
     };
@@ -77,7 +77,7 @@ TEST(PathsTest, NormalPathsKeepTheirRoot) {
     }
 }
 
-TEST_F(FilesystemTest, ATreeIsWalkedFolderByFolder) {
+TEST_F(FilesystemTest, WalksATreeFolderByFolder) {
     machine.files().Write(u"C:\\T\\sub\\deep\\f.txt", "1");
     machine.files().Write(u"C:\\T\\z.txt", "2");
     const auto walk = [](std::uint32_t levels) {
@@ -103,7 +103,7 @@ TEST_F(FilesystemTest, ATreeIsWalkedFolderByFolder) {
     EXPECT_EQ(CollectFiles(nullptr, u"", files), eInvalidPathName);
 }
 
-TEST_F(FilesystemTest, ATreeIsWrittenIntoTheTrace) {
+TEST_F(FilesystemTest, TracesTheContentOfAFolder) {
     machine.files().Write(u"C:\\T\\sub\\f.txt", "");
     TraceDirectoryContent(tracer.get(), u"C:\\T", 1);
     TraceDirectoryContent(tracer.get(), u"C:\\missing");
@@ -113,7 +113,7 @@ TEST_F(FilesystemTest, ATreeIsWrittenIntoTheTrace) {
                                         "Enumeration failed, res = 80010103"}));
 }
 
-TEST_F(FilesystemTest, KnownFoldersAreAskedForByNumberOnlyOnOlderSystems) {
+TEST_F(FilesystemTest, FindsFoldersByNumberOnlyOnOlderSystems) {
     using namespace winapi;
     EXPECT_EQ(GetKnownFolderPath(FOLDERID_SystemX86), u"C:\\Windows\\SysWOW64");
     EXPECT_THROW(GetKnownFolderPath({}), CheckFailedException);
@@ -125,7 +125,7 @@ TEST_F(FilesystemTest, KnownFoldersAreAskedForByNumberOnlyOnOlderSystems) {
     EXPECT_EQ(Guarded(nullptr, [] { GetKnownFolderPath({}); }), eNotFound);
 }
 
-TEST_F(FilesystemTest, LongFoldersAreSearchedInTheLongForm) {
+TEST_F(FilesystemTest, ListsFoldersWithLongPaths) {
     string16_t folder = u"C:";
     while (folder.size() < 300) folder += u"\\" + string16_t(50, u'd');
     machine.files().Write(folder + u"\\f", "");
@@ -139,7 +139,7 @@ TEST_F(FilesystemTest, LongFoldersAreSearchedInTheLongForm) {
     EXPECT_EQ(search.FindNext(), sFalse);
 }
 
-TEST_F(FilesystemTest, WhetherAPathExists) {
+TEST_F(FilesystemTest, ChecksWhetherAPathExists) {
     machine.files().Write(u"C:\\a\\f", "");
     EXPECT_EQ(IsExists(u"C:\\a\\f"), sOk);
     EXPECT_EQ(IsExists(u"C:\\a\\g"), sFalse);
@@ -150,7 +150,7 @@ TEST_F(FilesystemTest, WhetherAPathExists) {
     EXPECT_THROW(GetFolderPath(99), CheckFailedException);
 }
 
-TEST_F(FilesystemTest, AFileIsLoadedWholeOrNotAtAll) {
+TEST_F(FilesystemTest, LoadsAFileCompletelyOrNotAtAll) {
     const vector_t<std::uint8_t> kBytes{'a', 'b', 'c'};
     vector_t<std::uint8_t> content;
     machine.files().Write(u"C:\\three", "abc");
@@ -170,7 +170,7 @@ TEST_F(FilesystemTest, AFileIsLoadedWholeOrNotAtAll) {
     EXPECT_TRUE(content.empty());
 }
 
-TEST_F(FilesystemTest, FoldersAreMadeWithTheirParents) {
+TEST_F(FilesystemTest, CreatesFoldersWithTheirParents) {
     for (const auto* path :
          {u"C:\\a\\b\\c", u"C:\\a\\b\\c", u"C:\\", u"C:/d/e/", u"\\\\?\\C:\\f\\g", u"C:\\h\\\\i"}) {
         EXPECT_EQ(CreateDirectories(path), sOk);
@@ -185,7 +185,7 @@ TEST_F(FilesystemTest, FoldersAreMadeWithTheirParents) {
     EXPECT_EQ(CreateDirectories(u"C:\\x\\y"), eAccessDenied);
 }
 
-TEST_F(FilesystemTest, AFileIsAStream) {
+TEST_F(FilesystemTest, ReadsAndWritesAFileAsAStream) {
     InterfacePtr<IIO> file;
     EXPECT_EQ(File::Open(u"C:\\f", kRead, Disposition::OpenExisting, file), eFileNotFound);
     EXPECT_EQ(file, nullptr);
@@ -213,7 +213,7 @@ TEST_F(FilesystemTest, AFileIsAStream) {
     EXPECT_EQ(second->SetSize(0), eAccessDenied);
 }
 
-TEST_F(FilesystemTest, LongModuleNamesAreReadWhole) {
+TEST_F(FilesystemTest, ReadsLongModuleNamesCompletely) {
     const string16_t part = u"\\" + string16_t(200, u'd');
     const string16_t path = u"C:" + part + part + u"\\bl.dll";
     machine.files().Write(path, winapi::MakeImageFile({}));
@@ -227,7 +227,7 @@ TEST_F(FilesystemTest, LongModuleNamesAreReadWhole) {
     EXPECT_EQ(windows::LoadModule(u"C:\\none.dll", module), eFileNotFound);
 }
 
-TEST(ReadTextTest, ATextThatKeepsGrowingIsAFailure) {
+TEST(ReadTextTest, FailsWhenTheTextKeepsGrowing) {
     string16_t text = u"kept";
     int calls = 0;
     const auto grow = [&](winapi::WCHAR*, winapi::DWORD size) { return ++calls, size + 1; };

@@ -1,4 +1,4 @@
-// What the product reads of the system and of its own installation.
+// Tests of what the product reads from Windows and from its installation.
 #include "testing/machine_fixture.h"
 #include "tuva/host/environment.h"
 #include "tuva/host/locale.h"
@@ -34,7 +34,7 @@ public:
     result_t result = sOk;
 };
 
-TEST(EnvironmentTest, ValuesOfTheHost) {
+TEST(EnvironmentTest, ReadsValuesOfTheHost) {
     const auto host = Make<FakeEnvironment>();
     host->values = {{u"%Data%", u"C:\\Data"}, {u"%Number%", u"12abc"}, {u"%Empty%", u""}};
     EXPECT_EQ(GetEnvironmentString(host.get(), u"Data"), u"C:\\Data");
@@ -56,7 +56,7 @@ TEST(EnvironmentTest, ValuesOfTheHost) {
     EXPECT_EQ(GetEnvironmentStringFromLocator(locator.get(), u"%Data%"), u"C:\\Data");
 }
 
-TEST_F(PlatformTest, ReferencesToTheProcessEnvironment) {
+TEST_F(PlatformTest, ExpandsReferencesToTheProcessEnvironment) {
     struct Case {
         const char16_t *text, *expanded;
         result_t result;
@@ -75,7 +75,7 @@ TEST_F(PlatformTest, ReferencesToTheProcessEnvironment) {
     EXPECT_EQ(text, u"%windir%%windir%");
 }
 
-TEST_F(PlatformTest, RegistryReadersTakeDifferentTypes) {
+TEST_F(PlatformTest, ReadsRegistryValuesOfDifferentTypes) {
     constexpr char16_t kPath[] = u"HKLM\\SOFTWARE\\Test";
     const string16_t longText(100, u'x');
     machine.registry().SetText(kPath, u"text", longText);
@@ -122,7 +122,7 @@ TEST_F(PlatformTest, RegistryReadersTakeDifferentTypes) {
     EXPECT_EQ(key.get(), winapi::HKEY{});
 }
 
-TEST_F(PlatformTest, KeysOfTheUserWhomTheThreadActsFor) {
+TEST_F(PlatformTest, OpensRegistryKeysOfTheImpersonatedUser) {
     const string16_t hive = u"HKU\\" + text::Cast<string16_t>(machine.accounts().Find(u"User")->sid);
     machine.registry().SetText(hive + u"\\Software", u"who", u"user");
     machine.registry().SetText(hive + u"_Classes\\.txt", u"who", u"user's classes");
@@ -143,7 +143,7 @@ TEST_F(PlatformTest, KeysOfTheUserWhomTheThreadActsFor) {
     EXPECT_THROW(read(winapi::HKEY_CLASSES_ROOT, u".txt", true), CheckResultFailedException);
 }
 
-TEST_F(PlatformTest, TextsOfVersionResources) {
+TEST_F(PlatformTest, ReadsTextFromVersionResources) {
     using enum VersionInfoField;
     machine.files().Write(
         u"C:\\de.exe",
@@ -159,7 +159,7 @@ TEST_F(PlatformTest, TextsOfVersionResources) {
     EXPECT_EQ(text, u"Spiel");
 }
 
-TEST_F(PlatformTest, VersionsOfFiles) {
+TEST_F(PlatformTest, ReadsVersionsOfFiles) {
     machine.files().Write(u"C:\\fixed.dll", winapi::MakeImageFile({.version = "1.2.3.4"}));
     machine.files().Write(
         u"C:\\named.dll",
@@ -179,14 +179,14 @@ TEST_F(PlatformTest, VersionsOfFiles) {
     EXPECT_EQ(text, "5.6");
 }
 
-TEST(VersionTest, MissingNumbers) {
+TEST(VersionTest, FillsInMissingNumbers) {
     EXPECT_EQ(ParseVersion("21.3.10.391"), (Version{21, 3, 10, 391}));
     EXPECT_EQ(ParseVersion("1.2"), (Version{1, 2, 0, 0xFFFFFFFF}));
     EXPECT_EQ(ParseVersion("1.x.3"), (Version{1, 0, 0, 0xFFFFFFFF}));
     EXPECT_EQ(ParseVersion(""), (Version{0, 0, 0, 0xFFFFFFFF}));
 }
 
-TEST(VersionTest, KeepsWhatTheTextLacks) {
+TEST(VersionTest, KeepsNumbersThatTheTextLacks) {
     const struct {
         std::u16string_view text;
         int count;
@@ -205,12 +205,12 @@ TEST(VersionTest, KeepsWhatTheTextLacks) {
     EXPECT_LT((Version{1, 9, 9, 9}), (Version{2, 0, 0, 0}));
 }
 
-TEST_F(PlatformTest, BuildsAreComparedFromWindows10On) {
+TEST_F(PlatformTest, ComparesBuildsOnWindows10) {
     EXPECT_TRUE(system::IsWindowsBuildAtLeast(19045));
     EXPECT_FALSE(system::IsWindowsBuildAtLeast(19046));
 }
 
-TEST_F(PlatformTest, EarlierSystemsHaveNoBuildToCompare) {
+TEST_F(PlatformTest, DoesNotCompareBuildsBeforeWindows10) {
     machine.facts().SetVersion(6, 3, 9600);
     EXPECT_FALSE(system::IsWindowsBuildAtLeast(9000));
 }
@@ -222,7 +222,7 @@ struct NamedWindows {
     const char16_t *version, *edition;
 };
 
-TEST(OsInfoTest, NamesOfWindows) {
+TEST(OsInfoTest, NamesVersionsAndEditionsOfWindows) {
     for (const NamedWindows& c : {
              NamedWindows{10, 0, 19045, 1, 0x100, u"10", u"Professional"},
              NamedWindows{10, 0, 22000, 1, 0x100, u"11", u"Professional"},
@@ -259,7 +259,7 @@ TEST(OsInfoTest, NamesOfWindows) {
     }
 }
 
-TEST(OsInfoTest, ProductNames) {
+TEST(OsInfoTest, ReturnsProductNamesOfWindows) {
     const struct {
         std::uint32_t major, minor, build;
         std::uint8_t type;
@@ -294,7 +294,7 @@ TEST(OsInfoTest, ProductNames) {
     }
 }
 
-TEST(OsInfoTest, AServerThatIsInstalledAsAClientIsNoServer) {
+TEST(OsInfoTest, TreatsAServerInstalledAsAClientAsAClient) {
     const struct {
         std::uint8_t type;
         const char16_t* installation;
@@ -314,7 +314,7 @@ TEST(OsInfoTest, AServerThatIsInstalledAsAClientIsNoServer) {
     }
 }
 
-TEST_F(PlatformTest, AMultiSessionClientIsNoServerByName) {
+TEST_F(PlatformTest, NamesMultiSessionWindowsAsAClient) {
     constexpr char16_t kKey[] = u"HKLM\\SOFTWARE\\Microsoft\\Windows NT\\CurrentVersion";
     machine.registry().SetText(kKey, u"EditionID", u"ServerRdsh");
     machine.registry().SetText(kKey, u"ProductName", u"Windows 10 Enterprise multi-session");
@@ -330,7 +330,7 @@ TEST_F(PlatformTest, AMultiSessionClientIsNoServerByName) {
     EXPECT_EQ(name.servicePack, u"Service Pack 1.1");
 }
 
-TEST_F(PlatformTest, OsInfoIsKeptOnceItIsKnown) {
+TEST_F(PlatformTest, CachesOsInfoAfterTheFirstSuccess) {
     machine.registry().SetNumber(u"HKLM\\SOFTWARE\\Microsoft\\Windows NT\\CurrentVersion", u"UBR", 5247);
     machine.Fail("IsWow64Process2", {.error = winapi::ERROR_ACCESS_DENIED});
     sys_info::OsInfo info;
@@ -346,7 +346,7 @@ TEST_F(PlatformTest, OsInfoIsKeptOnceItIsKnown) {
     EXPECT_EQ(info.architecture, sys_info::kX64);
 }
 
-TEST_F(PlatformTest, OldSystemsAreAskedInTheOldWay) {
+TEST_F(PlatformTest, FindsTheArchitectureOnOlderSystems) {
     machine.modules().RemoveExport(u"kernel32.dll", "IsWow64Process2");
     std::uint32_t architecture = 0;
     EXPECT_EQ(sys_info::GetNativeArchitecture(architecture), sOk);
@@ -369,7 +369,7 @@ public:
     }
 };
 
-TEST(LocaleTest, TheProductsLocale) {
+TEST(LocaleTest, ReturnsTheLocaleOfTheProduct) {
     const auto locator = Make<tuva::testing::Locator>();
     EXPECT_THROW(LocaleProvider{*locator}, CheckFailedException);
     const auto host = Make<FakeEnvironment>();

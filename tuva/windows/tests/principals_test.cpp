@@ -12,7 +12,7 @@ namespace {
 
 using PrincipalsTest = MachineFixture;
 
-TEST_F(PrincipalsTest, ASidHasANameHoweverLongThatIs) {
+TEST_F(PrincipalsTest, FindsAccountNamesOfAnyLength) {
     machine.facts()->computerName = u"A-NAME-BEYOND-THE-FIRST-BUFFER";
     PrincipalId sid;
     string16_t name;
@@ -26,7 +26,7 @@ TEST_F(PrincipalsTest, ASidHasANameHoweverLongThatIs) {
     EXPECT_TRUE(Failed(GetPrincipalName(sid, name, use)));
 }
 
-TEST_F(PrincipalsTest, WellKnownPrincipalsHaveTheirSids) {
+TEST_F(PrincipalsTest, ReturnsTheSidsOfWellKnownPrincipals) {
     machine.accounts().SetDomainSid("S-1-5-21-1-2-3");
     const char* const expected[] = {"S-1-5-21-1-2-3-500", "S-1-5-21-1-2-3-501", "S-1-1-0",
                                     "S-1-5-32-544",       "S-1-5-32-545",       "S-1-5-32-546",
@@ -44,7 +44,7 @@ TEST_F(PrincipalsTest, WellKnownPrincipalsHaveTheirSids) {
     EXPECT_EQ(GetMachineDomainSid(), "S-1-5-21-1-2-3");
 }
 
-TEST_F(PrincipalsTest, TheMachineIsLookedUpOnceItAnswered) {
+TEST_F(PrincipalsTest, CachesTheMachineSidAfterTheFirstSuccess) {
     PrincipalId sid;
     machine.Fail("LookupAccountNameW", {.error = winapi::ERROR_INSUFFICIENT_BUFFER, .times = 5});
     EXPECT_EQ(GetWellKnownPrincipalSid(WellKnownPrincipal::Guest, sid), eOperationCancelled);
@@ -58,7 +58,7 @@ TEST_F(PrincipalsTest, TheMachineIsLookedUpOnceItAnswered) {
     EXPECT_EQ(machine.Calls("LookupAccountNameW"), 6);
 }
 
-TEST_F(PrincipalsTest, ANameMeansTheUserRatherThanTheMachine) {
+TEST_F(PrincipalsTest, PrefersTheUserToTheMachineWithTheSameName) {
     const std::string user = machine.accounts().AddUser(u"TestPC");
     const struct {
         std::u16string_view name;
@@ -81,7 +81,7 @@ TEST_F(PrincipalsTest, ANameMeansTheUserRatherThanTheMachine) {
     }
 }
 
-TEST_F(PrincipalsTest, AListLetsInWhomItNames) {
+TEST_F(PrincipalsTest, GivesAccessToListedPrincipals) {
     AclBuilder builder;
     EXPECT_EQ(builder.Build()->AclSize, 8);
     builder.AddAllowed(WellKnownPrincipal::LocalSystem, winapi::EVENT_ALL_ACCESS);
@@ -106,7 +106,7 @@ TEST_F(PrincipalsTest, AListLetsInWhomItNames) {
     EXPECT_EQ(SecurityAttributes(builder.Build()).get(), nullptr);
 }
 
-TEST_F(PrincipalsTest, TheMachineSidFailsWithTheSystemsError) {
+TEST_F(PrincipalsTest, ReportsWindowsErrorsForTheMachineSid) {
     const struct {
         const char* function;
         std::string message;

@@ -19,7 +19,7 @@ using namespace std::chrono_literals;
 
 using ProcessTest = MachineFixture;
 
-TEST_F(ProcessTest, FindsProcessesByTheirProgram) {
+TEST_F(ProcessTest, FindsProcessesByProgram) {
     const std::u16string program = u"C:\\Tools\\" + std::u16string(600, u'x') + u".exe";
     const std::uint32_t first = machine.processes().Add({.path = program, .session = 1});
     const std::uint32_t second = machine.processes().Add({.path = program});
@@ -29,7 +29,7 @@ TEST_F(ProcessTest, FindsProcessesByTheirProgram) {
     EXPECT_EQ(FindProcessByImagePath(spelled, process), sOk);
     EXPECT_EQ(FindProcessByImagePath(u"C:\\other.exe", process), eNotFound);
 
-    // One that can't be asked is left out.
+    // Processes that can't be opened are skipped.
     machine.Fail("OpenProcess", {.error = winapi::ERROR_ACCESS_DENIED, .about = std::to_string(first)});
     EXPECT_EQ(ListProcessesByImagePath(spelled), std::vector<std::uint32_t>{second});
 
@@ -44,7 +44,7 @@ TEST_F(ProcessTest, FindsProcessesByTheirProgram) {
     EXPECT_EQ(created.ticks() + 3600 * DateTime::kPerSecond, machine.clock().Now());
 }
 
-TEST_F(ProcessTest, OldSystemsAreAskedInTheirOwnWay) {
+TEST_F(ProcessTest, FindsTheProgramOnOlderSystems) {
     machine.modules().RemoveExport(u"kernel32.dll", "QueryFullProcessImageNameW");
     machine.facts().SetVersion(5, 1, 2600);
     const std::u16string program = u"C:\\" + std::u16string(300, u'x');
@@ -60,7 +60,7 @@ TEST_F(ProcessTest, EnablesPrivileges) {
     EXPECT_EQ(EnableProcessPrivilege(u"SeNonsense"), ResultCodeFromSystemError(1313));
 }
 
-TEST_F(ProcessTest, EnvironmentsOfUsersCanBeChanged) {
+TEST_F(ProcessTest, ChangesVariablesOfAUsersEnvironment) {
     const std::string user = machine.accounts().Find(u"User")->sid;
     const std::u16string key = u"HKU\\" + std::u16string(user.begin(), user.end());
     machine.registry().SetText(key + u"\\Environment", u"Odd", u"a=b");
@@ -81,7 +81,7 @@ TEST_F(ProcessTest, EnvironmentsOfUsersCanBeChanged) {
     EXPECT_THROW(EnvironmentBlock(token.get()), windows_helpers::WindowsErrorException);
 }
 
-TEST(UptimeTest, WrapsOnOldSystemsOnly) {
+TEST(UptimeTest, WrapsOnlyOnOlderSystems) {
     constexpr std::uint64_t kPerMillisecond = 10'000;
     for (const bool old : {false, true}) {
         winapi::Machine machine;

@@ -11,7 +11,7 @@ namespace {
 constexpr char16_t kFolder[] = u"C:\\Shared\\Ours", kFile[] = u"C:\\Shared\\Ours\\file";
 
 struct ProtectedFolderTest : MachineFixture {
-    // Whether somebody may write there.
+    // Returns true if the user can write a file at `path`.
     bool PlantAs(const char16_t* user, const char16_t* path) {
         bool done = false;
         machine.accounts().RunAs(user, [&] {
@@ -22,7 +22,7 @@ struct ProtectedFolderTest : MachineFixture {
     }
 };
 
-TEST_F(ProtectedFolderTest, KeepsTheServicesOwnAndNothingOfOthers) {
+TEST_F(ProtectedFolderTest, ReplacesFoldersThatOthersCanChange) {
     const auto hold = [] { HoldProtectedFolderOf(kFile); };
     winapi::Files& files = machine.files();
     files.MakeFolder(u"C:\\Elsewhere");

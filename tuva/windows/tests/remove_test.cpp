@@ -26,7 +26,7 @@ struct RemoveTest : MachineFixture {
                                                   machine.files().NativePath(link));
     }
 
-    // Names below C:\R, sorted.
+    // Returns all names below C:\R.
     std::set<std::string> Left() {
         const auto root = machine.files().NativePath(u"C:\\R");
         std::set<std::string> names;
@@ -42,7 +42,7 @@ TEST_F(RemoveTest, EmptiesAFolder) {
     EXPECT_TRUE(machine.files().Exists(u"C:\\Outside\\kept.txt"));
 }
 
-TEST_F(RemoveTest, WhatIsRefusedStaysWithTheFoldersAboveIt) {
+TEST_F(RemoveTest, KeepsRejectedEntriesAndTheirParentFolders) {
     struct Case {
         const char16_t* refused;
         std::set<std::string> left;
@@ -50,7 +50,7 @@ TEST_F(RemoveTest, WhatIsRefusedStaysWithTheFoldersAboveIt) {
     const Case cases[] = {
         {u"C:\\R\\sub\\deep\\c.log", {"sub", "sub/deep", "sub/deep/c.log"}},
         {u"C:\\R\\sub\\link", {"sub", "sub/link"}},
-        {u"C:\\R\\sub", {}},  // a folder alone protects nothing
+        {u"C:\\R\\sub", {}},  // rejecting a folder doesn't keep its content
     };
     for (const Case& test : cases) {
         SCOPED_TRACE(::testing::PrintToString(std::u16string(test.refused)));
@@ -61,7 +61,7 @@ TEST_F(RemoveTest, WhatIsRefusedStaysWithTheFoldersAboveIt) {
     }
 }
 
-TEST_F(RemoveTest, WhatCantBeDeletedProtectsItsFolders) {
+TEST_F(RemoveTest, KeepsTheFoldersOfUndeletableFiles) {
     const auto tracer = Make<testing::RecordingTracer>(300);
     machine.Fail("CreateFileW", {.error = winapi::ERROR_SHARING_VIOLATION, .about = "b.log"});
     EXPECT_EQ(RemoveDirectoryContent(tracer.get(), u"C:\\R", [](auto) { return true; }), sOk);
@@ -71,7 +71,7 @@ TEST_F(RemoveTest, WhatCantBeDeletedProtectsItsFolders) {
     EXPECT_EQ(RemoveDirectoryContent(tracer.get(), u"C:\\None", [](auto) { return true; }), ePathNotFound);
 }
 
-TEST_F(RemoveTest, RemovesTreesAndLinksButNoFiles) {
+TEST_F(RemoveTest, RemovesFoldersAndLinksButNotFiles) {
     EXPECT_EQ(RemoveAll(u""), eInvalidArgument);
     EXPECT_EQ(RemoveAll(u"C:\\R\\a.log"), ePathNotFound);
     EXPECT_EQ(RemoveLink(u"C:\\R\\a.log"), eInvalidType);

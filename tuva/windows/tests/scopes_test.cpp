@@ -12,7 +12,7 @@ namespace {
 
 using namespace winapi;
 
-TEST(ResumableMarkerTest, AMonitorSeesItAndTheCallReturns) {
+TEST(ResumableMarkerTest, NotifiesMonitorsAndReturns) {
     Machine machine;
     std::vector<std::vector<std::uintptr_t>> seen;
     machine.processes().OnException([&](const RaisedException& raised) {
@@ -24,7 +24,7 @@ TEST(ResumableMarkerTest, AMonitorSeesItAndTheCallReturns) {
     EXPECT_EQ(seen, (decltype(seen){{}, {reinterpret_cast<std::uintptr_t>(text)}}));
 }
 
-TEST(ThreadPriorityTest, ScopesGiveItBack) {
+TEST(ThreadPriorityTest, RestoresThePriorityAfterTheScope) {
     Machine machine;
     SetThreadPriority(GetCurrentThread(), THREAD_PRIORITY_BELOW_NORMAL);
     {
@@ -36,7 +36,7 @@ TEST(ThreadPriorityTest, ScopesGiveItBack) {
     EXPECT_EQ(GetNormalizedThreadPriority(), THREAD_PRIORITY_TIME_CRITICAL);
 }
 
-TEST(ComInitializeTest, LeavesOnlyWhatItEntered) {
+TEST(ComInitializeTest, UninitializesComOnlyWhenItInitializedIt) {
     Machine machine;
     {
         const ComInitializeGuard outer, inner;

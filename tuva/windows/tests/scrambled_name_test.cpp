@@ -14,7 +14,7 @@ TEST(ScrambledNameTest, DependsOnComputerAndSalt) {
     // 'Q' ^ 'M' ^ 'X' is 0x44, so each character changes by 0x47.
     EXPECT_EQ(ScrambleName(u"Marker", u"qmx"), u"a26352c2235");
     EXPECT_EQ(ScrambleName(u"Marker", u"QMX"), u"a26352c2235");
-    // Without a salt the program's name, "service", stands in.
+    // Without a salt, the program's name is used: "service".
     EXPECT_EQ(ScrambleName(u"M_", u""), u"131");
     EXPECT_EQ(ScrambleName(std::u16string(200, u'M'), u"").size(), 259);
     machine.facts()->computerName = u"ac";

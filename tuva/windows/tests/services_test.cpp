@@ -15,7 +15,7 @@ struct ServicesTest : MachineFixture {
     std::string LastLine() const { return tracer->lines().empty() ? "" : tracer->lines().back(); }
 };
 
-TEST_F(ServicesTest, SumsTheStateUp) {
+TEST_F(ServicesTest, SummarizesTheState) {
     EXPECT_EQ(GetServiceState(tracer.get(), u"none"), ServiceState::NotInstalled);
     const ServiceState expected[] = {
         ServiceState::Stopped, ServiceState::StartPending, ServiceState::StopPending, ServiceState::Running,
@@ -33,7 +33,7 @@ TEST_F(ServicesTest, SumsTheStateUp) {
     EXPECT_EQ(GetServiceState(tracer.get(), u"svc"), ServiceState::Stopped);
 }
 
-TEST_F(ServicesTest, StartsAndWaits) {
+TEST_F(ServicesTest, StartsServicesAndWaits) {
     struct Case {
         const char* name;
         ServiceSetup setup;
@@ -68,7 +68,7 @@ TEST_F(ServicesTest, StartsAndWaits) {
     }
 }
 
-TEST_F(ServicesTest, TellsProtectedServices) {
+TEST_F(ServicesTest, RecognizesProtectedServices) {
     machine.services().Add({.name = u"plain"});
     machine.services().Add({.name = u"protected", .launchProtected = 0x1f});
     EXPECT_FALSE(IsServiceProtected(tracer.get(), u"plain"));
@@ -77,7 +77,7 @@ TEST_F(ServicesTest, TellsProtectedServices) {
     EXPECT_FALSE(IsServiceProtected(tracer.get(), u"none"));
 }
 
-TEST_F(ServicesTest, TriesWhetherADriverCanStart) {
+TEST_F(ServicesTest, TestsWhetherAServiceCanStart) {
     struct Case {
         ServiceSetup setup;
         bool result;

@@ -7,7 +7,7 @@ namespace {
 
 using SyncTest = MachineFixture;
 
-TEST_F(SyncTest, EventsAreWaitedFor) {
+TEST_F(SyncTest, WaitsForEvents) {
     Event automatic, manual;
     ASSERT_EQ(automatic.Create(true), sOk);
     ASSERT_EQ(manual.Create(false), sOk);
@@ -23,7 +23,7 @@ TEST_F(SyncTest, EventsAreWaitedFor) {
     EXPECT_EQ(Event().Set(), eInvalidHandle);
 }
 
-TEST_F(SyncTest, AMutexOfAnEndedThreadIsAbandoned) {
+TEST_F(SyncTest, ReportsTheAbandonedMutexOfAnEndedThread) {
     const WaitableHandle mutex(winapi::CreateMutexA(nullptr, winapi::FALSE, nullptr));
     {
         Thread thread;
@@ -32,7 +32,7 @@ TEST_F(SyncTest, AMutexOfAnEndedThreadIsAbandoned) {
     EXPECT_EQ(mutex.Wait(0), eWaitAbandoned);
 }
 
-TEST_F(SyncTest, WhatCannotStartIsReleased) {
+TEST_F(SyncTest, ReleasesTheFunctionWhenTheThreadCantStart) {
     machine.Fail("_beginthreadex", {.error = winapi::ERROR_NOT_ENOUGH_MEMORY});
     const auto held = std::make_shared<int>();
     Thread thread;

@@ -13,7 +13,7 @@ using security::PrincipalId;
 using security::WellKnownPrincipal;
 
 struct TokenTest : MachineFixture {
-    // The name of whom the thread acts for.
+    // Returns the name of the user as whom the thread runs.
     std::u16string Identity() {
         AccessToken token;
         PrincipalId user;
@@ -25,13 +25,13 @@ struct TokenTest : MachineFixture {
     }
 };
 
-TEST_F(TokenTest, ScopesChangeTheIdentityAndPutItBack) {
+TEST_F(TokenTest, ChangesTheIdentityForAScope) {
     EXPECT_EQ(Identity(), u"SYSTEM");
     {
         const RevertToSelfScope nothingToRevert;
     }
     machine.accounts().RunAs(u"User", [&] {
-        machine.Fail("OpenThreadToken", {.error = winapi::ERROR_ACCESS_DENIED});  // asks again as the thread
+        machine.Fail("OpenThreadToken", {.error = winapi::ERROR_ACCESS_DENIED});  // retried as the user
         try {
             const RevertToSelfScope self;
             EXPECT_EQ(Identity(), u"SYSTEM");
@@ -50,7 +50,7 @@ TEST_F(TokenTest, ScopesChangeTheIdentityAndPutItBack) {
     });
 }
 
-TEST_F(TokenTest, NobodyGoesOnWithTheWrongIdentity) {
+TEST_F(TokenTest, EndsTheProcessWhenTheIdentityCantBeRestored) {
     ::testing::GTEST_FLAG(death_test_style) = "threadsafe";
     EXPECT_DEATH(machine.accounts().RunAs(u"User",
                                           [&] {
@@ -69,12 +69,12 @@ TEST_F(TokenTest, NobodyGoesOnWithTheWrongIdentity) {
                  "");
 }
 
-TEST_F(TokenTest, MembershipCountsTheUserAndAllGroups) {
+TEST_F(TokenTest, FindsTheUserAndAllGroupsInAToken) {
     const struct {
         WellKnownPrincipal principal;
         result_t user, service;
     } cases[] = {
-        {WellKnownPrincipal::Administrators, sOk, sOk},  // the user's can only deny
+        {WellKnownPrincipal::Administrators, sOk, sOk},  // a deny-only group of the user
         {WellKnownPrincipal::Users, sOk, sFalse},
         {WellKnownPrincipal::LocalSystem, sFalse, sOk},
         {WellKnownPrincipal::Guests, sFalse, sFalse},
@@ -94,7 +94,7 @@ TEST_F(TokenTest, MembershipCountsTheUserAndAllGroups) {
     }
 }
 
-TEST_F(TokenTest, AnAdministratorGetsHisRightsBack) {
+TEST_F(TokenTest, RestoresTheFullRightsOfAdministrators) {
     machine.accounts().AddUser(u"Child");
     const struct {
         const char16_t* user;
@@ -126,7 +126,7 @@ TEST_F(TokenTest, AnAdministratorGetsHisRightsBack) {
     EXPECT_FALSE(ProcessHasWellKnownSid(1, WellKnownPrincipal::LocalSystem));
 }
 
-TEST_F(TokenTest, AProfileIsUnloadedOnce) {
+TEST_F(TokenTest, UnloadsAProfileOnce) {
     winapi::HANDLE opened;
     ASSERT_TRUE(winapi::OpenProcessToken(winapi::GetCurrentProcess(), winapi::TOKEN_ALL_ACCESS, &opened));
     winapi::PROFILEINFOW profile{.dwSize = sizeof(profile)};

@@ -14,7 +14,7 @@ namespace {
 using windows_helpers::WindowsErrorException;
 using windows_helpers::WindowsErrorToResultCode;
 
-TEST(WindowsErrorTest, SaysWhatFailed) {
+TEST(WindowsErrorTest, DescribesTheError) {
     winapi::Machine machine;
     const WindowsErrorException refused(5, "::Open()");
     EXPECT_EQ(refused.GetDescription(),
@@ -33,7 +33,7 @@ TEST(WindowsErrorTest, SaysWhatFailed) {
     }
 }
 
-TEST(WindowsErrorTest, KnowsErrorsOfAllKinds) {
+TEST(WindowsErrorTest, ConvertsAllKindsOfErrors) {
     EXPECT_EQ(WindowsErrorToResultCode(0), sOk);
     EXPECT_EQ(WindowsErrorToResultCode(2), eFileNotFound);
     EXPECT_EQ(WindowsErrorToResultCode(258), eOperationTimeout);

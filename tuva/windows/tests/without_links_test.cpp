@@ -10,7 +10,7 @@ namespace {
 
 using WithoutLinksTest = MachineFixture;
 
-TEST_F(WithoutLinksTest, OpensOnlyWhatHasNoOtherName) {
+TEST_F(WithoutLinksTest, OpensOnlyFilesWithoutLinks) {
     winapi::Files& files = machine.files();
     const std::u16string deep = u"C:\\" + std::u16string(200, u'a') + u"\\" + std::u16string(200, u'b');
     for (const std::u16string& path : {std::u16string(u"C:\\Data\\File"), {u"C:\\Data\\twin"}, deep})

@@ -1,4 +1,4 @@
-// Leave to use COM on the calling thread, and references to its objects.
+// COM on the calling thread, and references to COM objects.
 #pragma once
 
 #include <memory>
@@ -16,7 +16,7 @@ using ComPtr = std::unique_ptr<T, ComRelease>;
 
 class ComInitializeGuard {
 public:
-    // A thread in an apartment of the other kind stays there. Throws SystemException.
+    // If the thread is already in an apartment, it stays there. Throws SystemException.
     ComInitializeGuard();
     ~ComInitializeGuard() {
         if (result_ >= 0) winapi::CoUninitialize();

@@ -1,4 +1,4 @@
-// Listing folders, alone and with everything below.
+// Lists folders, with or without their subfolders.
 #pragma once
 
 #include <tuple>
@@ -14,7 +14,7 @@ struct ITracer;
 
 namespace filesystem {
 
-// One search through a folder.
+// Lists the entries of one folder.
 class FindHandle {
 public:
     FindHandle() = default;
@@ -27,29 +27,28 @@ public:
     }
     ~FindHandle() { std::ignore = Close(); }
 
-    // Goes to the folder's first entry, which is "." except in the root of a drive.
+    // Moves to the folder's first entry, which is "." except in the root of a drive.
     result_t FindFirst(std::u16string_view folder);
-    result_t FindNext();  // 1 at the end
+    result_t FindNext();  // returns 1 at the end
     result_t Close() noexcept;
 
-    // The current entry.
     string16_t GetFileName() const { return data_.cFileName; }
     const winapi::WIN32_FIND_DATAW& data() const { return data_; }
-    bool IsFile() const;    // no folder and no link
-    bool IsFolder() const;  // no link; "." and ".." are folders
+    bool IsFile() const;    // neither a folder nor a link
+    bool IsFolder() const;  // not a link; true for "." and ".."
 
 private:
     winapi::HANDLE search_ = winapi::INVALID_HANDLE_VALUE;
     winapi::WIN32_FIND_DATAW data_{};
 };
 
-// Walks a tree, depth first. It comes to every entry of every folder that it enters, "." and ".." included;
-// a folder that was entered is not reported itself. Links are reported and never followed.
+// Walks a folder tree, depth first. Reports all entries of each folder that it enters, including "." and
+// "..", but not the entered folder itself. Reports links, but never follows them.
 class RecursiveDirectoryIterator {
 public:
-    // Folders below the last of `levels` are reported instead of being entered.
+    // Enters only `levels` levels of folders, and reports deeper folders as entries.
     result_t Open(std::u16string_view folder, std::uint32_t levels = 0xFFFFFFFF);
-    result_t Next();  // 1 at the end
+    result_t Next();  // returns 1 at the end
 
     const FindHandle* Current() const { return levels_.empty() ? nullptr : &levels_.back().search; }
     string16_t CurrentDirectory() const { return levels_.empty() ? string16_t() : levels_.back().folder; }
@@ -61,14 +60,13 @@ private:
     };
     void Descend();
 
-    std::vector<Level> levels_;  // the innermost is the last
+    std::vector<Level> levels_;  // from the outermost to the innermost
     std::uint32_t maximum_ = 0;
 };
 
-// Adds the paths of all files in the tree. 1: without those of a folder that can't be listed.
+// Adds the paths of all files in the tree. Returns 1 if a folder in it can't be listed.
 result_t CollectFiles(ITracer* tracer, std::u16string_view folder, std::vector<string16_t>& files);
 
-// Writes the path of every entry of the tree into the trace.
 void TraceDirectoryContent(ITracer* tracer, std::u16string_view folder, std::uint32_t levels = 0xFFFFFFFF);
 
 }  // namespace filesystem

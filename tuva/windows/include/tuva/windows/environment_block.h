@@ -1,4 +1,4 @@
-// A user's environment variables, for a process that is started for him.
+// The environment variables for a process that is started for a user.
 #pragma once
 
 #include <utility>
@@ -11,13 +11,13 @@ namespace tuva::windows {
 
 class EnvironmentBlock {
 public:
-    // With `inherit` the variables of the own process are in it too. Throws WindowsErrorException.
+    // `inherit` adds the variables of this process. Throws WindowsErrorException.
     explicit EnvironmentBlock(winapi::HANDLE userToken, bool inherit = false);
 
-    // Names match without regard to the case of A to Z. An empty value removes the variable.
+    // Ignores the case of A to Z in names. An empty value removes an existing variable.
     void Set(std::u16string_view name, std::u16string_view value);
 
-    // As CreateProcessAsUserW takes it, with CREATE_UNICODE_ENVIRONMENT.
+    // For CreateProcessAsUserW with CREATE_UNICODE_ENVIRONMENT.
     string16_t Build() const;
 
 private:

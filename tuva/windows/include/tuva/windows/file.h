@@ -1,4 +1,4 @@
-// Opening files with the framework's flags.
+// Opens files with the framework's flags.
 #pragma once
 
 #include "tuva/io.h"
@@ -6,7 +6,7 @@
 
 namespace tuva::filesystem {
 
-// What a file is opened for, and what others may do with it meanwhile.
+// The requested access, and what others may do while the file is open.
 enum OpenMode : std::uint32_t {
     kRead = 0x1,
     kWrite = 0x2,
@@ -33,10 +33,10 @@ enum OpenAttributes : std::uint32_t {
     kNoBuffering = 0x10000,
     kRandomAccess = 0x20000,
     kSequentialScan = 0x40000,
-    kBackupSemantics = 0x80000,  // opens folders too
+    kBackupSemantics = 0x80000,  // also opens folders
 };
 
-// A new file gets the descriptor, if there is one.
+// A new file gets the security descriptor, if there is one.
 result_t OpenFile(std::u16string_view path, std::uint32_t mode, Disposition disposition,
                   windows::Handle& file, std::uint32_t attributes = 0, void* securityDescriptor = nullptr);
 

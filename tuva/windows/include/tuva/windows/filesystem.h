@@ -1,4 +1,4 @@
-// Files and folders by their paths.
+// Checks, reads, moves, and deletes files and folders by path.
 #pragma once
 
 #include "tuva/datetime.h"
@@ -13,18 +13,19 @@ struct GUID;
 namespace tuva::filesystem {
 
 result_t GetFileAttributes(std::u16string_view path, std::uint32_t& attributes);
-// 1 when there is nothing.
+// Returns 1 if the path doesn't exist.
 result_t IsExists(std::u16string_view path);
-// Whether a call has failed for want of the file or its folder. Any other failure leaves that open.
+// Returns true if a call failed because the file or its folder is missing. After other failures, the file may
+// exist.
 constexpr bool IsMissing(result_t result) {
     return result == eFileNotFound || result == ePathNotFound;
 }
 
-bool Exists(std::u16string_view path);  // throws if that can't be found out
-// Neither a folder nor a link.
+bool Exists(std::u16string_view path);  // throws if the check fails
+// Returns false for folders and links.
 bool IsPlainFile(std::u16string_view path);
 
-// Of a file or folder.
+// Also accepts folders, like GetFileTimes.
 result_t GetFileSize(std::u16string_view path, std::uint64_t& size);
 struct FileTimes {
     DateTime created, written, accessed;
@@ -33,15 +34,15 @@ result_t GetFileTimes(std::u16string_view path, FileTimes& times);
 
 struct DiskSpace {
     std::uint64_t total = 0;
-    std::uint64_t available = 0;  // to the caller
+    std::uint64_t available = 0;  // to the calling user
 };
 result_t GetAvailableSpace(std::u16string_view folder, DiskSpace& space);
 
-// All or nothing. Throws CheckFailedException for a file that isn't smaller than `maximumSize`.
+// Reads everything or nothing. Throws CheckFailedException if the file isn't smaller than `maximumSize`.
 result_t LoadFileContents(std::u16string_view path, vector_t<std::uint8_t>& content,
                           std::uint32_t maximumSize);
 
-// With its missing parents. A folder that is there already is no failure; a file in its place is.
+// Creates missing parents, too. Succeeds if the folder exists, but fails if a file has its path.
 result_t CreateDirectories(std::u16string_view path);
 
 result_t MoveFile(std::u16string_view from, std::u16string_view to);
@@ -53,11 +54,11 @@ result_t GetWindowsDirectory(string16_t& path);
 result_t GetSystemDirectory(string16_t& path);
 result_t GetFullPath(std::u16string_view path, string16_t& full);
 string16_t GetFullPath(std::u16string_view path);  // throws SystemException
-// A folder that the shell knows by number (CSIDL), as it is for the token or else the caller. Throws.
+// Returns a folder by its number (CSIDL), for the token's user or else the caller. Throws on failure.
 string16_t GetFolderPath(int folder, winapi::HANDLE token = {});
-// That number for a FOLDERID. Throws 0x8000004C for those that the product has no use for.
+// Returns the CSIDL of a FOLDERID. Throws 0x8000004C for folders that the product doesn't use.
 int FolderNumberFromKnownFolder(const winapi::GUID& folder);
-// A folder by its FOLDERID, as it is for the caller. Older systems are asked by that number. Throws.
+// Returns a folder for the caller. Uses the CSIDL on older systems. Throws on failure.
 string16_t GetKnownFolderPath(const winapi::GUID& folder);
 
 }  // namespace tuva::filesystem

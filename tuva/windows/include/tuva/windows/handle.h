@@ -1,4 +1,4 @@
-// Owners of Windows handles.
+// Owners of Windows handles and memory.
 #pragma once
 
 #include <memory>
@@ -9,14 +9,13 @@
 
 namespace tuva::windows {
 
-// Memory that is freed with LocalFree.
 struct LocalDeleter {
     void operator()(void* memory) const { winapi::LocalFree(memory); }
 };
 template <class T>
 using LocalPtr = std::unique_ptr<T, LocalDeleter>;
 
-// Closes its handle at the end. Null and INVALID_HANDLE_VALUE hold nothing.
+// Owns a handle. Null and INVALID_HANDLE_VALUE mean that it is empty.
 class Handle {
 public:
     Handle() = default;
@@ -37,7 +36,6 @@ public:
         static_cast<void>(Close());
         return &handle_;
     }
-    // The error of the system, if it had one.
     result_t Close() noexcept {
         if (!*this) return handle_ = {}, sOk;
         return winapi::CloseHandle(std::exchange(handle_, {})) ? sOk : ResultCodeFromLastError();

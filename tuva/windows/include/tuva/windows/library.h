@@ -1,4 +1,4 @@
-// Loaded libraries and what they export.
+// Loaded libraries, their paths, and their exports.
 #pragma once
 
 #include <utility>
@@ -8,7 +8,6 @@
 
 namespace tuva::windows {
 
-// Frees its library at the end.
 class Module {
 public:
     Module() = default;
@@ -33,17 +32,16 @@ private:
 
 result_t LoadModule(std::u16string_view path, Module& module);
 
-// These neither load nor hold the library.
+// These functions neither load the library nor add a reference.
 result_t GetModuleHandle(std::u16string_view name, winapi::HMODULE& module);
-result_t GetModuleHandleFromAddress(const void* address, winapi::HMODULE& module);  // null for null
+result_t GetModuleHandleFromAddress(const void* address, winapi::HMODULE& module);  // null for a null address
 
 result_t GetModuleFileName(winapi::HMODULE module, string16_t& path);
 
-// The library that holds this code.
+// The library that contains this code.
 result_t GetOwnFileName(string16_t& path);
-// Where the process looks for libraries besides the usual places. Empty when it was not set.
+// Gets the extra folder that is searched for libraries. Empty if none is set.
 result_t GetDllDirectory(string16_t& path);
-// The folder of the running program.
 result_t GetExecutableDirectory(string16_t& folder);
 
 template <class Function>

@@ -1,4 +1,4 @@
-// How statistics and diagnostics describe the running Windows.
+// Describes the running Windows for statistics and diagnostics.
 #pragma once
 
 #include "tuva/string.h"
@@ -13,7 +13,7 @@ inline constexpr std::uint32_t kArm64 = 4;
 inline constexpr std::uint32_t kOtherArchitecture = 7;
 
 struct OsInfo {
-    std::uint32_t family = 0;  // Windows
+    std::uint32_t family = 0;  // 0: Windows
     std::uint32_t major = 0;
     std::uint32_t minor = 0;
     std::uint32_t build = 0;
@@ -21,9 +21,9 @@ struct OsInfo {
     std::uint32_t updateBuildRevision = 0;
     std::uint32_t architecture = kX86;  // of the system, not the process
     std::uint32_t isServer = 0;
-    std::uint32_t productType = 0;  // the edition's number, 0 when it is unknown
+    std::uint32_t productType = 0;  // number of the edition, or 0 if unknown
 };
-// Gathered once.
+// Caches the result.
 result_t GetOsInfo(OsInfo& info);
 
 struct OsProductName {
@@ -37,18 +37,18 @@ struct OsProductName {
 result_t GetOSProductNameEx(OsProductName& name);
 
 result_t GetNativeArchitecture(std::uint32_t& architecture);
-// Windows 10 and 11 for many users at once: a server edition that counts as a client.
+// Returns true for multi-session editions of Windows 10 and 11: server editions that count as clients.
 bool IsEnterpriseMultiSession();
 
-// "Windows 11", "Windows Server 2019" or "Unknown", by version and product type alone.
+// Gets a name such as "Windows Server 2019", or "Unknown". Here, multi-session editions count as servers.
 result_t GetWindowsProductName(string16_t& name);
-// "Microsoft Windows 10 10.0.19045 Service Pack 0 Build 19045"
+// For example "Microsoft Windows 10 10.0.19045 Service Pack 0 Build 19045".
 result_t GetOsDescription(string16_t& text);
 
-// These three are found out once.
+// These three functions cache their results.
 enum class InstallationType : std::uint32_t { Other = 0, Client = 1, Server = 2, ServerCore = 3, Absent = 4 };
 InstallationType GetInstallationType();
 bool IsServerInstalledAsClient();
-bool IsServerSystem();  // and not installed as a client
+bool IsServerSystem();  // false if installed as a client
 
 }  // namespace tuva::sys_info

@@ -1,4 +1,4 @@
-// Users and groups by their SIDs, and lists of who may do what.
+// SIDs of users and groups, and access control lists.
 #pragma once
 
 #include "tuva/vector.h"
@@ -10,7 +10,7 @@ namespace tuva::security {
 using PrincipalId = vector_t<std::uint8_t>;  // a binary SID
 
 enum class WellKnownPrincipal : std::uint32_t {
-    Administrator = 0,  // the account, of this machine
+    Administrator = 0,  // the account on this machine, not the group
     Guest = 1,
     Everyone = 2,
     Administrators = 3,
@@ -22,27 +22,27 @@ enum class WellKnownPrincipal : std::uint32_t {
 };
 result_t GetWellKnownPrincipalSid(WellKnownPrincipal kind, PrincipalId& sid);
 
-// "User", "BUILTIN\Users". A name that the computer has too means the user.
+// Accepts "User" and "BUILTIN\Users". If the computer has the same name, finds the user.
 result_t GetPrincipalIdByName(std::u16string_view name, PrincipalId& sid, winapi::SID_NAME_USE& use);
-// Whatever the system takes the name for. Asks so many times when the name of the domain keeps growing.
+// Finds any kind of account. `attempts` limits the calls if the domain's name keeps growing.
 result_t LookUpAccount(std::u16string_view name, int attempts, PrincipalId& sid, winapi::SID_NAME_USE& use);
-// "BUILTIN\Users"
+// Gets a name such as "BUILTIN\Users".
 result_t GetPrincipalName(const PrincipalId& sid, string16_t& name, winapi::SID_NAME_USE& use);
 result_t ConvertPrincipalIdToString(const PrincipalId& sid, string16_t& text);
 result_t SidToString(const PrincipalId& sid, string8_t& text);
 
-// What the SIDs of all local users begin with, as text: another one on every computer. Throws.
+// Returns the beginning of the SIDs of all local users, which differs between computers. Throws on failure.
 string8_t GetMachineDomainSid();
 
 using AclPtr = windows::LocalPtr<winapi::ACL>;
 
-// Collects who is let in.
+// Builds a list of the accounts that have access.
 class AclBuilder {
 public:
     void AddAllowed(WellKnownPrincipal kind, std::uint32_t accessMask);
     void AddAllowed(PrincipalId sid, std::uint32_t accessMask);
 
-    // Folders and keys hand the entries down to what lies in them.
+    // Everything in a folder or registry key inherits the entries.
     AclPtr Build() const;
 
 private:
@@ -53,18 +53,18 @@ private:
     std::vector<Entry> entries_;
 };
 
-// For a new object that only those on the list may open. Has to live until the object is made.
+// For a new object that only the accounts on the list can open. Must exist until the object is created.
 class SecurityAttributes {
 public:
     explicit SecurityAttributes(AclPtr acl, bool inheritHandle = false);
     SecurityAttributes(const SecurityAttributes&) = delete;
     SecurityAttributes& operator=(const SecurityAttributes&) = delete;
 
-    // Lets in programs of low integrity too, where the system knows such.
+    // Also gives access to programs of low integrity, if Windows has integrity levels.
     void AddLowIntegrityLabel();
 
-    // Null without a list, or when the system refused. Then there must be no object: made without attributes
-    // it would be open to others.
+    // Returns null if the list is missing or Windows rejected it. Don't create the object then: others could
+    // open it.
     const winapi::SECURITY_ATTRIBUTES* get() const { return complete_ ? &attributes_ : nullptr; }
 
 private:
@@ -75,7 +75,7 @@ private:
     bool complete_;
 };
 
-// Lets in one account and nobody else.
+// Gives access to only one account.
 SecurityAttributes SecurityAttributesForWellKnownSid(winapi::WELL_KNOWN_SID_TYPE account,
                                                      std::uint32_t accessMask, bool inheritHandle);
 

@@ -1,4 +1,4 @@
-// Finding processes, and what they are.
+// Finds processes and their properties.
 #pragma once
 
 #include <functional>
@@ -11,10 +11,10 @@
 
 namespace tuva::windows {
 
-// Visits the running processes until `visit` answers false. eNotFound when it never does.
+// Calls `visit` for each running process until it returns false. Returns eNotFound if it never does.
 result_t EnumerateProcesses(const std::function<bool(const winapi::PROCESSENTRY32W& process)>& visit);
 
-// Opens the first process of the program, to wait for it and to ask about it.
+// Opens the first process, for waits and queries.
 result_t FindProcessByImagePath(std::u16string_view program, Handle& process);
 std::vector<std::uint32_t> ListProcessesByImagePath(std::u16string_view program);
 
@@ -22,11 +22,10 @@ result_t GetProcessImagePath(std::uint32_t id, string16_t& path);
 result_t QueryProcessCreationTime(std::uint32_t id, DateTime& created);
 result_t GetSessionIdByPid(std::uint32_t id, std::uint32_t& session);  // 0xFFFFFFFF on failure
 
-// The own process has 32 bits, and the system 64. Asked once.
+// Returns true in a 32-bit process on 64-bit Windows.
 bool IsWow64();
 
-// Enables a privilege of the own process, such as "SeDebugPrivilege". One that it does not hold is no
-// failure.
+// Enables a privilege such as "SeDebugPrivilege". Also succeeds if this process doesn't hold it.
 result_t EnableProcessPrivilege(std::u16string_view name);
 
 }  // namespace tuva::windows

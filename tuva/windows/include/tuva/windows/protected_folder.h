@@ -1,4 +1,4 @@
-// For the programs that the service runs, and the files that it puts back.
+// Protected folders for programs that the service runs, and for files that it restores.
 #pragma once
 
 #include "tuva/string.h"
@@ -6,9 +6,9 @@
 
 namespace tuva::filesystem {
 
-// Makes sure of the folder in which `path` lies: users may read there, and only the system and administrators
-// may write. One that somebody else has made or opened to others goes with its content, and a new one takes
-// its place. It stays there until the handle closes. Throws.
+// Ensures that the folder of `path` exists, and that users can read it, but only the system and
+// administrators can write to it. Replaces a folder with another owner or other permissions by an empty one.
+// It can't be removed until the handle is closed. Throws on failure.
 windows::Handle HoldProtectedFolderOf(std::u16string_view path);
 
 }  // namespace tuva::filesystem

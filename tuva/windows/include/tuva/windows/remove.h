@@ -1,5 +1,5 @@
-// Removes folders with their content. Links are removed themselves and never followed, even if another user
-// puts one in the place of a folder meanwhile.
+// Removes folders with their content. Removes links, but never follows them, even if another user replaces a
+// folder with a link meanwhile.
 #pragma once
 
 #include <functional>
@@ -13,19 +13,20 @@ struct ITracer;
 
 namespace filesystem {
 
-// The file is deleted with its last handle. This handle needs the right to delete.
+// Deletes the file when its last handle is closed. `file` must have the right to delete.
 result_t DeleteByHandle(const windows::Handle& file);
 
-// Only for links: anything else gives eInvalidType.
+// Returns eInvalidType if the path isn't a link.
 result_t RemoveLink(std::u16string_view path);
 
-// Removes a folder with everything below, or a link. Goes on past what can't be removed: the result is that
-// of the folder itself. A file stays, and is a failure.
+// Removes a folder with its content, or a link. Skips content that can't be removed, and returns the result
+// for the folder itself. Fails for files.
 result_t RemoveAll(std::u16string_view path);
-result_t RemoveWhateverIsAt(std::u16string_view path);  // the same, also for a file
+result_t RemoveWhateverIsAt(std::u16string_view path);  // also removes files
 
-// Removes the files and links below `folder` that the filter accepts, and the folders in which nothing is
-// left that it refused. `folder` itself stays. The filter gets full paths, of folders too.
+// Removes the files and links below `folder` that the filter accepts, and then folders that it accepts or
+// that contained such files, unless anything is left in them. Never removes `folder` itself. The filter
+// receives full paths, also of folders.
 result_t RemoveDirectoryContent(ITracer* tracer, std::u16string_view folder,
                                 const std::function<bool(std::u16string_view path)>& filter);
 

@@ -4,7 +4,7 @@
 
 namespace tuva::windows {
 
-// An exception of the system that only a debugger or a monitor of the process notices: the call returns.
+// Raises a Windows exception that only debuggers and monitors of the process notice, and returns normally.
 inline void RaiseResumableMarker(const char* text = nullptr) {
     constexpr winapi::DWORD kMarker = 0x42849FC0;
     const auto argument = reinterpret_cast<std::uintptr_t>(text);

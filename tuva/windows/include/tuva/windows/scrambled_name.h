@@ -1,12 +1,13 @@
-// Names that look alike on no two computers.
+// Creates names that differ between computers.
 #pragma once
 
 #include "tuva/string.h"
 
 namespace tuva {
 
-// Hexadecimal text that depends on the computer's name and the salt; without a salt on the running program.
-// Stable on one computer, so that programs that agree on name and salt find each other's objects.
+// Returns hexadecimal text that also depends on the computer's name and the salt, or on the running program
+// if the salt is empty. Programs on one computer find each other's objects if they use the same name and
+// salt.
 string16_t ScrambleName(std::u16string_view name, std::u16string_view salt);
 
 }  // namespace tuva

@@ -1,4 +1,4 @@
-// Asking and starting services of the system. Failures are traced, and answered without an exception.
+// Queries and starts Windows services. Traces failures instead of throwing exceptions.
 #pragma once
 
 #include <span>
@@ -15,7 +15,7 @@ namespace windows {
 
 class WaitableHandle;
 
-// Closes the service, or the service manager, at the end.
+// Owns a service or the service manager.
 class ServiceHandle {
 public:
     explicit ServiceHandle(winapi::SC_HANDLE handle) : handle_(handle) {}
@@ -38,29 +38,29 @@ private:
 enum class ServiceState : std::uint32_t {
     NotInstalled = 0,
     Unknown = 1,  // the service can't be opened
-    Stopped = 2,  // also paused, or on its way there or back
+    Stopped = 2,  // also: paused, pausing, or continuing
     StartPending = 3,
     Running = 4,
     StopPending = 5,
 };
 ServiceState GetServiceState(ITracer* tracer, std::u16string_view name);
 
-// False while it runs and while it starts.
+// Also returns false while the service is starting.
 bool IsServiceNotRunning(ITracer* tracer, std::u16string_view name);
 
-// Whether the system lets nobody else end the service's process.
+// Returns true if others can't end the service's process.
 bool IsServiceProtected(ITracer* tracer, std::u16string_view name);
 
-// Starts a stopped service and continues a paused one. Waits up to two minutes while it is neither running
-// nor has taken the start, and gives up when `stop` is signalled.
+// Starts a stopped service, or continues a paused one. Waits up to two minutes until it runs or has accepted
+// the start, or until `stop` is signaled.
 bool StartService(ITracer* tracer, std::u16string_view name, std::span<const string16_t> arguments = {},
                   const WaitableHandle* stop = nullptr);
 
-// True when the service runs, is about to, or could be started. One that starts on demand is stopped again:
-// it has shown that it can start.
+// Returns true if the service is running, is starting, or could be started. Stops it again if it starts only
+// on demand, because this is just a test.
 bool StartServiceIfStopped(winapi::SC_HANDLE manager, std::u16string_view name);
 
-// Whether the network configuration, which is initialised, has the component.
+// The network configuration must be initialized.
 bool FindNetworkComponent(winapi::INetCfg* configuration, std::u16string_view id);
 
 }  // namespace windows

@@ -1,14 +1,14 @@
-// Sessions of Windows and who works in them.
+// Windows sessions and their users.
 #pragma once
 
 #include "tuva/windows/token.h"
 
 namespace tuva::windows {
 
-// A user sits at it. False when the system can't tell.
+// Returns true if a user is working in the session, and false if unknown.
 bool IsSessionActive(std::uint32_t session);
 
-// That of the session's user. Where the system has none at hand it is taken from his shell.
+// Uses the token of the user's shell if Windows returns ERROR_INSUFFICIENT_BUFFER.
 result_t GetSessionUserToken(std::uint32_t session, AccessToken& token);
 
 }  // namespace tuva::windows

@@ -1,4 +1,4 @@
-// For whoever waits for a server: a transfer may take any time, but not be silent for long.
+// Limits how long a server can be silent during a transfer, which can take any time.
 #pragma once
 
 #include <atomic>
@@ -11,12 +11,12 @@ class SilenceGuard {
 public:
     SilenceGuard();
 
-    // The transfer goes on, and has ended.
+    // Call Hear when data arrives, and End after the transfer.
     void Hear() { heard_ = true; }
     result_t End() const { return ended_.Set(); }
 
-    // False when the server has been silent for five minutes. The waits are counted, so that it still has its
-    // chance after the machine has slept.
+    // Returns false after five minutes of silence. Counts one-minute waits, so that the server can still
+    // answer after standby.
     bool AwaitEnd();
 
 private:

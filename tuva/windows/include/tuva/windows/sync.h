@@ -1,4 +1,4 @@
-// Events, waits and threads of the system. Their time-outs follow the machine's clock.
+// Windows events, waits, and threads. Timeouts follow the machine's clock.
 #pragma once
 
 #include <functional>
@@ -13,24 +13,25 @@ class WaitableHandle : public Handle {
 public:
     using Handle::Handle;
 
-    // 0: signalled, 1: timed out, eWaitAbandoned: the owner of the mutex ended without giving it back.
+    // Returns 0 if signaled, 1 after a timeout, and eWaitAbandoned if a mutex's owner ended without releasing
+    // it.
     result_t Wait(std::uint32_t milliseconds = winapi::INFINITE) const;
 };
 
-// Not signalled at first.
+// Not signaled at first.
 class Event : public WaitableHandle {
 public:
     result_t Create(bool autoReset);
-    // An event that several programs use. 1: one of them had made it. Where this one may not use all of it,
-    // it can still wait.
+    // Creates or opens an event that programs share. Returns 1 if it exists. Without full access, the program
+    // can only wait for it.
     result_t CreateOrOpen(std::u16string_view name, bool autoReset,
                           const winapi::SECURITY_ATTRIBUTES* attributes);
     result_t Set() const;
     result_t Reset() const;
 };
 
-// Waits for its thread before it goes, and before it starts another one. When it is that very thread which
-// lets it go, the thread ends by itself.
+// Waits for its thread in the destructor, and before starting another one. If that thread is the caller, it
+// continues on its own.
 class Thread {
 public:
     Thread() = default;

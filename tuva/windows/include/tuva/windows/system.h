@@ -1,4 +1,4 @@
-// The running Windows, and the system functions that not every Windows has.
+// The version of Windows, and functions that not every version has.
 #pragma once
 
 #include <cstdint>
@@ -8,7 +8,7 @@
 
 namespace tuva::system {
 
-// Null where the system lacks the function.
+// Null if Windows doesn't have the function.
 struct Entries {
     winapi::WORD (*RtlCaptureStackBackTrace)(winapi::ULONG, winapi::ULONG, void**, winapi::ULONG*);
     winapi::ULONG (*RtlNtStatusToDosError)(winapi::NTSTATUS);
@@ -20,26 +20,27 @@ Entries OptionalEntries();
 struct OsVersion {
     std::uint32_t major = 0, minor = 0, build = 0, servicePack = 0, revision = 0;
 };
-// Asks the system once and keeps the answer, a failure too.
+// Caches the result, even a failure.
 result_t GetOsVersion(OsVersion& version);
 
 result_t GetOsVersion(winapi::OSVERSIONINFOEXW& version);
 
-// (major << 8) | minor, such as 0x0A00 for Windows 10 and 11; 0 when the version is unknown.
+// Returns (major << 8) | minor, such as 0x0A00 for Windows 10 and 11, or 0 if unknown.
 std::uint32_t GetOsVersionCode();
-// Never before Windows 10.
+// Always returns false before Windows 10.
 bool IsWindowsBuildAtLeast(std::uint32_t build);
-// The revision within the build, read anew; 0 when it is unknown.
+// Returns the current revision of the build, without caching, or 0 if unknown.
 std::uint32_t ReadOsUbr();
 
-// Of the system itself, whatever the process runs under.
+// Describes the actual system, even to a 32-bit process on 64-bit Windows.
 winapi::SYSTEM_INFO GetNativeSystemInfo();
 
 }  // namespace tuva::system
 
 namespace tuva {
 
-// Since the system's start, in units of 100 ns. Where the system lacks the function it wraps after 49 days.
+// Returns the time since Windows started, in units of 100 ns. It wraps after 49 days if Windows doesn't have
+// this function.
 std::uint64_t GetTickCount64();
 
 }  // namespace tuva

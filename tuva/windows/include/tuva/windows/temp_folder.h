@@ -5,9 +5,9 @@
 
 namespace tuva::filesystem {
 
-// With a separator at its end. It need not exist.
+// Has a trailing separator. The folder may not exist.
 result_t GetTempFolder(string16_t& path);
-// Of what exists, without the short names that "TEMP" often holds.
+// Replaces short names, which "TEMP" often contains. The path must exist.
 result_t GetLongPath(std::u16string_view path, string16_t& longPath);
 
 }  // namespace tuva::filesystem

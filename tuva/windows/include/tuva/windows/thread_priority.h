@@ -3,7 +3,7 @@
 
 namespace tuva::windows {
 
-// The nearest of the levels that can be set.
+// Returns the nearest priority that can be set.
 int GetNormalizedThreadPriority();
 
 class ThreadPriorityScope {

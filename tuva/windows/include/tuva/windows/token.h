@@ -1,4 +1,4 @@
-// Whom the calling thread and other processes act for.
+// Access tokens of threads and processes, and impersonation.
 #pragma once
 
 #include "tuva/windows/handle.h"
@@ -10,7 +10,7 @@ struct ITracer;
 
 namespace tuva::windows {
 
-// A token and, where it was loaded for it, the profile of its user.
+// Owns a token and, if it was loaded, the profile of its user.
 class AccessToken {
 public:
     AccessToken() = default;
@@ -38,30 +38,31 @@ private:
     winapi::HANDLE profile_{};
 };
 
-// All of these open for query, duplicate and impersonate.
-result_t OpenCurrentThreadToken(AccessToken& token);  // eNotFound: the thread acts for its process
-result_t OpenEffectiveToken(AccessToken& token);      // that of the process where the thread has none
+// These functions open tokens for queries, duplication, and impersonation.
+result_t OpenCurrentThreadToken(AccessToken& token);  // eNotFound without impersonation
+result_t OpenEffectiveToken(AccessToken& token);      // the process's token without impersonation
 result_t OpenProcessTokenById(std::uint32_t processId, AccessToken& token);
 
-// 0 when the principal is the token's user or one of his groups, 1 when not. Groups that can only deny count.
+// Returns 0 if the principal is the token's user or one of its groups, including deny-only groups, else 1.
 result_t IsTokenMemberOf(const security::PrincipalId& principal, const AccessToken& token);
 
-// 0 for the system and its services, the machine's Administrator, and members of the Administrators.
+// Returns 0 for LocalSystem, LocalService, the machine's Administrator, and members of Administrators.
 result_t IsSystemServiceOrAdministrator(const AccessToken& token);
-// False also when the process can't be asked.
+// Also returns false if the process can't be queried.
 bool ProcessHasWellKnownSid(std::uint32_t processId, security::WellKnownPrincipal kind);
 
-// These throw std::system_error when the token can't be asked.
+// Both functions throw std::system_error if the token can't be queried.
 winapi::TOKEN_ELEVATION_TYPE GetTokenElevationType(const AccessToken& token);
 bool IsAdministratorsMember(const AccessToken& token);
 
-// A token to start processes with. `duplicate` has to be empty; it stays so when the answer is false.
+// Creates a token that can start processes. `duplicate` must be empty, and remains empty on failure.
 bool DuplicateMaximumAllowedToken(ITracer* tracer, const AccessToken& token, AccessToken& duplicate);
-// The same with all rights of an administrator, who may have gone without them; false for other users.
+// Does the same with full administrator rights, even if `token` has limited ones. Returns false for other
+// users.
 bool GetAdministratorToken(ITracer* tracer, const AccessToken& token, AccessToken& administrator);
 
-// The thread acts for its process until the end of the scope, then for whom it did before. Should that be
-// refused, the process ends: going on with the wrong identity would be worse.
+// Stops impersonation until the end of the scope, and then restores it. If that fails, ends the process,
+// because the wrong identity would be worse.
 class RevertToSelfScope {
 public:
     RevertToSelfScope();
@@ -69,14 +70,14 @@ public:
     RevertToSelfScope(const RevertToSelfScope&) = delete;
     RevertToSelfScope& operator=(const RevertToSelfScope&) = delete;
 
-    // Whom the thread acted for; empty when for its process.
+    // The impersonated user. Empty if there was none.
     const AccessToken& caller() const { return caller_; }
 
 private:
     AccessToken caller_;
 };
 
-// The thread acts for the token's user until the end of the scope.
+// Impersonates the token's user until the end of the scope.
 class ImpersonationScope {
 public:
     explicit ImpersonationScope(const AccessToken& token);

@@ -1,4 +1,4 @@
-// How a service starts a program for a user. Both steps answer Windows errors, 0 for success.
+// Starts programs for users from a service. Both functions return a Windows error, or 0 for success.
 #pragma once
 
 #include "tuva/windows/environment_block.h"

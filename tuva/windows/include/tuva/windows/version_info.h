@@ -1,4 +1,4 @@
-// Versions of four numbers, and those in the version resources of files.
+// Versions of four numbers, and the version resources of files.
 #pragma once
 
 #include <compare>
@@ -17,18 +17,18 @@ struct Version {
     TUVA_RECORD(Version, 0xC88CCA80, Major, Minor, Build, Compilation)
 };
 
-// Reads "1.2.3.4" and answers how many numbers it found; the others keep their values. A number that
-// is too large is the largest one. Text after the fourth number doesn't matter.
+// Reads "1.2.3.4", and returns how many numbers it found. Missing numbers keep their values, and those that
+// are too large become the maximum. Ignores text after the fourth number.
 int ParseFourPartVersion(std::string_view text, Version& version);
 int ParseFourPartVersion(std::u16string_view text, Version& version);
-// A missing Compilation is 0xFFFFFFFF, other missing numbers are 0.
+// Sets a missing Compilation to 0xFFFFFFFF, and other missing numbers to 0.
 Version ParseVersion(std::string_view text);
 
 result_t GetFileVersion(std::u16string_view path, Version& version);
-result_t GetFixedProductVersion(std::u16string_view path, Version& version);  // the one in numbers
-// The product's version, which is any text, or else the file's. Empty when there is neither.
+result_t GetFixedProductVersion(std::u16string_view path, Version& version);  // the numeric one
+// Gets the product version, which can be any text, or else the file version. Empty if both are missing.
 result_t GetProductVersion(std::u16string_view path, string8_t& version);
-// Such as "CompanyName"; empty when the file has no such text.
+// Returns a text such as "CompanyName". Empty if it is missing.
 string16_t GetVersionResourceText(std::u16string_view path, std::u16string_view name);
 
 enum class VersionInfoField : std::uint32_t {
@@ -39,15 +39,16 @@ enum class VersionInfoField : std::uint32_t {
     CompanyName,
     FileDescription,
 };
-// In the file's first language, or else in US English. A failure leaves `text` as it was.
+// Uses the file's first language if `useTranslation` is set, else US English. On failure, `text` remains
+// unchanged.
 result_t GetFileVersionInfoString(std::u16string_view path, VersionInfoField field, bool useTranslation,
                                   string16_t& text);
 
-// Of the module that holds the address.
+// Uses the module that contains the address.
 result_t GetModuleProductVersion(const void* address, string8_t& version);
 void TruncateAtDash(string8_t& version);
 
-// Of this module, without what follows a dash; "0.0.0.0" when it is unknown. Read once.
+// Returns this module's version up to the first dash, or "0.0.0.0" if unknown. Caches it.
 string8_t ModuleVersionText();
 
 }  // namespace tuva

@@ -1,11 +1,11 @@
-// Errors of Windows as texts and exceptions.
+// Converts Windows errors to text, result codes, and exceptions.
 #pragma once
 
 #include "tuva/exception.h"
 
 namespace tuva::windows {
 
-// The system's own sentence, without its full stop; empty when it has none.
+// Returns the English message without its final period. Empty if there is none.
 string16_t GetErrorText(std::uint32_t error);
 
 // Traced as "0x00000005 (Access was refused)".
@@ -14,14 +14,14 @@ struct TracedError {
 };
 trace::TraceStream& operator<<(trace::TraceStream& out, TracedError error);
 
-// "message, lastError = 0x5", as std::system_error.
+// Throws std::system_error with text such as "message, lastError = 0x5".
 [[noreturn]] void ThrowLastError(std::string_view message);
 
 }  // namespace tuva::windows
 
 namespace windows_helpers {
 
-// For an error, an HRESULT or an NTSTATUS.
+// Accepts an error code, an HRESULT, or an NTSTATUS.
 tuva::result_t WindowsErrorToResultCode(std::uint32_t error);
 
 class WindowsErrorException : public tuva::ResultCodeException {
@@ -36,7 +36,7 @@ private:
     std::uint32_t error_;
 };
 
-// Throws the last error unless the call has succeeded.
+// Throws the last error if `success` is false.
 void CheckWindows(bool success, std::string_view expression,
                   std::source_location where = std::source_location::current());
 

@@ -1,4 +1,4 @@
-// For the service in folders that users can reach: a link there must not lead it elsewhere.
+// Opens files without following links, with which users could redirect the service.
 #pragma once
 
 #include <string_view>
@@ -7,11 +7,11 @@
 
 namespace tuva::filesystem {
 
-// Opens what exists under a full path. 0x80000045 when it is a link, has a second name, or lies behind a
-// link. The arguments are those of CreateFileW.
+// Opens an existing file or folder by its full path. Returns 0x80000045 if it is a link, has several hard
+// links, or is behind a link. For other arguments, see CreateFileW.
 result_t OpenFileWithoutLinks(std::u16string_view path, std::uint32_t access, std::uint32_t share,
                               std::uint32_t flags, windows::Handle& file);
-// The same, but also opens a link itself, or a file with a second name.
+// Does the same, but also opens links themselves and files with several hard links.
 result_t OpenBehindNoLink(std::u16string_view path, std::uint32_t access, std::uint32_t share,
                           std::uint32_t flags, windows::Handle& file);
 
