@@ -52,7 +52,7 @@ bool Alarm::AwaitCall(Deadline deadline) {
     Wake();
     if (!returned_.wait_until(lock, deadline, [&] { return callsEnded_ > begun; })) return false;
     lock.unlock();
-    // This one and all others sleep until the next moment that is due.
+    // All alarms share this thread name, so this waits for all of them.
     return winapi::Machine::Current().clock().AwaitIdle(kThreadName, deadline);
 }
 

@@ -14,7 +14,7 @@ using namespace tuva::filesystem;
 
 namespace {
 
-// No name leads out of the folder. Without a name it is the folder itself.
+// Returns the folder itself if `name` is empty. Throws if `name` could lead elsewhere.
 string16_t Below(std::u16string_view folder, std::u16string_view name) {
     if (name.find_first_of(u"\\/:") != name.npos || IsDots(name)) throw InvalidArgumentException();
     return JoinPath(folder, name);

@@ -10,10 +10,10 @@ using namespace tuva;
 
 namespace {
 
-// A number, or what "true" and "false" say; empty for any other text.
+// Returns an empty variant if the text is neither a number nor a bool.
 variant_t ParseNumber(std::string_view text, VariantType wanted) {
     const auto end = text.data() + text.size();
-    if (std::uint32_t code = 0; text.starts_with("0x")) {  // that is how result codes are written
+    if (std::uint32_t code = 0; text.starts_with("0x")) {  // a result code
         const auto [rest, error] = std::from_chars(text.data() + 2, end, code, 16);
         if (error != std::errc() || rest != end) return {};
         return wanted == VariantType::Int32 ? variant_t(static_cast<std::int32_t>(code)) : variant_t(code);
@@ -30,7 +30,7 @@ variant_t ParseNumber(std::string_view text, VariantType wanted) {
     return number;
 }
 
-// What a document's text stands for when a value of this type is wanted; empty when it is no such value.
+// Converts a document's text for a caller that wants this type. Returns an empty variant on failure.
 variant_t FromText(const variant_t& text, VariantType wanted) {
     const auto* narrow = text.Get<string8_t>();
     const auto* wide = text.Get<string16_t>();

@@ -11,7 +11,7 @@ using tuva::result_t;
 
 constexpr DWORD kFlags = CRYPTPROTECT_LOCAL_MACHINE | CRYPTPROTECT_UI_FORBIDDEN;
 
-// The system only reads it.
+// Windows only reads this data.
 template <class T>
 DATA_BLOB Input(std::span<const T> data) {
     return {static_cast<DWORD>(data.size_bytes()), reinterpret_cast<BYTE*>(const_cast<T*>(data.data()))};

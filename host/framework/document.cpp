@@ -11,7 +11,7 @@ using namespace tuva;
 
 namespace {
 
-// A copy that does not depend on its giver; empty for what can't be stored.
+// Returns an independent copy, or an empty variant if the value can't be stored.
 variant_t Owned(const variant_t& value) {
     if (value.baseType() == VariantType::Null) return variant_t::Null();
     variant_t owned;
@@ -38,7 +38,7 @@ std::vector<Tree>::iterator FindNode(Node& parent, std::string_view name) {
                              [](const Tree& node) { return std::string_view(node->name); });
 }
 
-// A node that somebody holds or has filled stays: many are opened once, and kept for good.
+// Keeps nodes that are in use or not empty, because many callers open a node only once.
 void UndoAppend(Node& parent, const std::weak_ptr<Node>& appended) {
     if (appended.use_count() != 1) return;
     const Tree node = appended.lock();
@@ -57,7 +57,7 @@ void UndoRemove(Node& parent, const Tree& removed) {
         removed);
 }
 
-// `before` is empty when there was no such value.
+// `before` is empty if the value didn't exist.
 void UndoSet(Node& node, std::string_view name, const variant_t& before) {
     const auto value = std::ranges::find(node.values, name, &Node::Value::name);
     if (value == node.values.end()) return;

@@ -1,4 +1,4 @@
-// A tree that storages show, and the place where it is kept.
+// The tree behind a storage, and how it is saved.
 #pragma once
 
 #include <functional>
@@ -12,30 +12,30 @@ namespace host {
 
 class Document {
 public:
-    // How the tree is written, and where to; without `write` it is read-only.
+    // `Form` formats the tree, and `Write` saves it. Without `Write`, the document is read-only.
     using Form = std::function<tuva::string8_t(const Node& root)>;
     using Write = std::function<tuva::result_t(std::string_view content)>;
 
     enum class Kind {
-        Exact,  // values keep their types: a store
-        Text,   // a text may stand for a value of another type
-        Xml,    // and nodes of one name stand side by side
+        Exact,  // a store, whose values keep their types
+        Text,   // text can represent values of other types
+        Xml,    // like Text, but several nodes can have the same name
     };
 
     Document(Tree root, Kind kind, Form form, Write write)
         : root(std::move(root)), kind(kind), form_(std::move(form)), write_(std::move(write)) {}
 
-    // A store writes only when something has changed. If that fails, it takes back what the calling thread
-    // has changed since the last write; the changes of others wait for their own flush.
+    // A store is written only after changes. If that fails, the calling thread's changes since the last write
+    // are undone; other threads' changes wait for those threads' own flush.
     tuva::result_t Save();
     tuva::result_t Commit(const std::function<void()>& change);
 
-    // Under `mutex`, with every change.
+    // Call this for every change, with `mutex` locked.
     void Changed(std::function<void()> undo);
 
     const Tree root;
     const Kind kind;
-    std::mutex mutex;  // of all nodes
+    std::mutex mutex;  // guards all nodes
 
 private:
     struct Change {
@@ -44,17 +44,17 @@ private:
     };
 
     tuva::result_t WriteChanges();
-    bool TakeBack(std::size_t first);  // false: there was nothing
+    bool TakeBack(std::size_t first);  // false if there was nothing to undo
 
     const Form form_;
     const Write write_;
-    std::recursive_mutex saving_;  // an older state never replaces a newer one
-    std::vector<Change> unsaved_;  // grows under `mutex`, shrinks under both
+    std::recursive_mutex saving_;  // keeps writes in order
+    std::vector<Change> unsaved_;  // grows under `mutex`, shrinks under both locks
 };
 
-// The storage of the root node. Nodes keep their document alive.
+// Returns the storage of the root node. Nodes keep their document alive.
 tuva::InterfacePtr<tuva::IPersistentStorage> OpenStorage(std::shared_ptr<Document> document);
-// Null for a storage of another make.
+// Returns null if the storage has no Document.
 Document* DocumentOf(tuva::IStorage& storage);
 
 }  // namespace host

@@ -20,7 +20,7 @@ Document::Form Json(bool pretty) {
     return [pretty](const Node& root) { return ToJson(root, pretty); };
 }
 
-// Without any text it is a new document.
+// Empty text creates a new document.
 void OpenXml(std::string_view text, Document::Write write, InterfacePtr<IStorage>& storage) {
     const Tree root = FromXml(text.empty() ? "<root/>" : text);
     storage = OpenStorage(std::make_shared<Document>(root, Document::Kind::Xml, ToXml, std::move(write)));

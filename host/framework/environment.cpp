@@ -15,7 +15,7 @@ std::u16string Upper(std::u16string_view name) {
     return upper;
 }
 
-// These throw when they can't tell whether there is such a variable.
+// These throw if they can't determine whether the variable exists.
 bool IsThere(tuva::result_t read) {
     if (read == tuva::eFileNotFound) return false;
     tuva::Check(read);
@@ -81,7 +81,7 @@ tuva::result_t Environment::ExpandEnvironmentVars(std::u16string_view text, tuva
             result += value;
             text.remove_prefix(last + 1);
         } else {
-            // The second sign may begin a name.
+            // The second % may begin another name.
             result += text.substr(first, last - first);
             text.remove_prefix(last);
         }

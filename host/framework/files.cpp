@@ -24,7 +24,7 @@ result_t SaveFile(const string16_t& path, std::string_view content) {
         result = CreateDirectories(GetParentPath(path));
         if (Succeeded(result)) result = File::Open(fresh, kWrite, Disposition::CreateAlways, file);
     }
-    // Not WriteAll, which also cuts the file: that needs a function which may not have been found.
+    // WriteAll also sets the file's size, with a Windows function that may be unavailable.
     std::uint32_t written = 0;
     if (Succeeded(result))
         result = file->Write(content.data(), static_cast<std::uint32_t>(content.size()), written);

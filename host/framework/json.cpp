@@ -12,7 +12,7 @@ using namespace tuva;
 
 namespace {
 
-// Our narrow texts keep a surrogate without its partner, in three bytes. No reader of JSON takes that.
+// Our UTF-8 text can contain unpaired surrogates, as three bytes each. JSON readers reject them.
 bool BeginsWithSurrogate(std::string_view text) {
     return text.size() >= 3 && text[0] == '\xED' && static_cast<unsigned char>(text[1]) >= 0xA0;
 }
@@ -45,7 +45,7 @@ public:
     string8_t out;
 
 private:
-    // An element of a list that is nothing but its own value.
+    // Returns whether a list element has only its own value.
     static bool IsPlain(const Node& node) {
         return !node.list && node.nodes.empty() && node.values.size() == 1 &&
                node.values.front().name.empty();
@@ -107,7 +107,7 @@ public:
         string16_t text;
         return Succeeded(text::Utf8ToUtf16(value, text)) && Add(std::move(text));
     }
-    bool binary(binary_t&) override { return false; }  // no text has it
+    bool binary(binary_t&) override { return false; }  // never in JSON text
 
     bool start_object(std::size_t) override { return Open(false); }
     bool key(std::string& name) override { return name_ = name, true; }
@@ -128,7 +128,7 @@ private:
         return true;
     }
 
-    // Outside an object, a value is a node with nothing but that value.
+    // Outside an object, a value becomes a node that contains only this value.
     bool Add(variant_t value) {
         Node& node = open_.empty() || open_.back()->list ? NextNode() : *open_.back();
         node.Add(std::exchange(name_, {}), std::move(value));
@@ -137,7 +137,7 @@ private:
 
     Node& root_;
     std::vector<Node*> open_;
-    std::string name_;  // of the next member of an object
+    std::string name_;  // of the object's next member
 };
 
 }  // namespace
@@ -151,7 +151,7 @@ string8_t ToJson(const Node& root, bool pretty) {
 Tree FromJson(std::string_view text) {
     auto root = std::make_shared<Node>();
     Reader reader(*root);
-    // The parser would take a zero byte for the end of the text.
+    // The parser would mistake a zero byte for the end of the text.
     if (text.find('\0') != text.npos || !nlohmann::json::sax_parse(text, &reader))
         throw ResultCodeException(eInvalidArgument);
     return root;

@@ -13,7 +13,7 @@ using tuva::result_t;
 
 constexpr std::uint64_t kMostBytes = 1 << 20;
 
-// A kill may have left half a line, whose writer was never told that it had worked.
+// Skips an incomplete last line, which remains after a kill during AppendLine.
 std::uint64_t EndOfLastLine(tuva::IIO& file) {
     std::uint64_t end = 0;
     Check(file.GetSize(end));

@@ -9,7 +9,7 @@
 namespace host {
 namespace {
 
-// By Windows's numbers for languages.
+// Windows's IDs of primary languages
 constexpr struct {
     std::uint32_t number;
     std::string_view name;

@@ -41,7 +41,7 @@ z_stream StreamOver(std::string_view input) {
             .avail_in = static_cast<uInt>(input.size())};
 }
 
-// The form allows several members in a row.
+// Gzip data may consist of several members in a row.
 string8_t Inflate(std::string_view packed) {
     z_stream stream = StreamOver(packed);
     if (inflateInit2(&stream, kGzipWindow) != Z_OK) throw std::bad_alloc();

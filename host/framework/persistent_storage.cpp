@@ -30,11 +30,11 @@ PersistentStorages::~PersistentStorages() {
 
 result_t PersistentStorages::Flush() {
     std::unique_lock lock(mutex_);
-    const auto open = open_;  // who is amid a change of one may open another
+    const auto open = open_;  // copied, because a thread that changes one storage may open another
     lock.unlock();
     result_t first = sOk;
     for (const auto& [component, document] : open) {
-        const result_t result = document ? document->Commit([] {}) : sOk;  // takes nobody's changes back
+        const result_t result = document ? document->Commit([] {}) : sOk;  // undoes no changes on failure
         if (Succeeded(first)) first = result;
     }
     return first;

@@ -17,7 +17,7 @@ using tuva::result_t;
 using tuva::sOk;
 using tuva::string16_t;
 
-// What a process was when it was asked for. A program is its own application, and is hosted by no other.
+// A snapshot of a process, which is also its own application and module.
 class Process final : public tuva::Implements<IProcess, IApplication, IModule> {
 public:
     explicit Process(winapi::Program program) : program_(std::move(program)) {}
@@ -38,7 +38,7 @@ public:
         return sOk;
     }
 
-    // The same for all processes of a program, in every run.
+    // Returns the program's ID, which never changes.
     result_t GetId(std::uint32_t& id) override {
         string16_t path(program_.path);
         tuva::text::ToLowerInPlace(path);
@@ -73,7 +73,7 @@ InterfacePtr<IProcess> FindProcess(std::uint32_t id) {
     return tuva::Make<Process>(std::move(*program));
 }
 
-// Of the processes that ran when it was made.
+// Enumerates a snapshot of the processes.
 class Enumerator final : public tuva::Implements<IProcessEnumerator> {
 public:
     explicit Enumerator(std::vector<InterfacePtr<IProcess>> processes) : processes_(std::move(processes)) {}
@@ -101,7 +101,7 @@ result_t ProcessProvider::EnumProcesses(InterfacePtr<IProcessEnumerator>& proces
         if (auto process = FindProcess(entry.th32ProcessID)) running.push_back(std::move(process));
         return true;
     });
-    if (result != tuva::eNotFound) return result;  // it did not reach the end
+    if (result != tuva::eNotFound) return result;  // eNotFound: it reached the end
     processes = tuva::Make<Enumerator>(std::move(running));
     return sOk;
 }

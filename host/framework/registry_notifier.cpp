@@ -1,4 +1,4 @@
-// One thread waits for all watched keys: 63 at most, beside the event that wakes it for changes of the list.
+// One thread waits for up to 63 keys, and for the event that announces changes of their list.
 #include <algorithm>
 #include <condition_variable>
 #include <thread>
@@ -14,7 +14,7 @@ namespace host {
 
 using tuva::result_t;
 
-// An entry of the worker's list, and what the watcher holds: its release ends the watch.
+// An entry of the worker's list, shared with the `Registration`, whose release ends the watch.
 struct WatchedKey {
     winapi::HKEY key;
     bool subtree;
@@ -43,7 +43,7 @@ struct RegistryChangeNotifier::Worker {
             const winapi::DWORD signalled = winapi::WaitForMultipleObjects(
                 static_cast<winapi::DWORD>(events.size()), events.data(), winapi::FALSE, winapi::INFINITE);
             if (signalled == winapi::WAIT_FAILED) {
-                if (std::exchange(failed, true)) return;  // to go on would be to spin
+                if (std::exchange(failed, true)) return;  // don't retry forever
                 continue;
             }
             failed = false;
@@ -57,7 +57,8 @@ struct RegistryChangeNotifier::Worker {
             if (std::ranges::find(keys, key) == keys.end()) return;
             running = key;
         }
-        // Armed first, so that no change is missed. A key that is gone tells once more, and then never again.
+        // Arm the key first, so that no change is missed. If that fails, the key was deleted, and this is its
+        // last callback.
         if (!key->Arm()) Remove(key);
         std::ignore = tuva::Guarded(tuva::ModuleTracer(), [&] { key->callback(); });
         std::scoped_lock lock(mutex);

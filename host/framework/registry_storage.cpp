@@ -20,7 +20,7 @@ namespace {
 
 constexpr winapi::DWORD kAccess = winapi::KEY_READ | winapi::KEY_WRITE;
 
-// `missing` is the answer where there is no such key or value.
+// Returns `missing` if the key or value doesn't exist.
 result_t ToResult(winapi::LSTATUS error, result_t missing) {
     switch (static_cast<winapi::DWORD>(error)) {
         case winapi::ERROR_FILE_NOT_FOUND:
@@ -42,7 +42,7 @@ variant_t Number(const RegValue& value) {
     return number;
 }
 
-// Empty for types that storages don't know. The registry forgets signs: the reader's type tells them.
+// Returns an empty variant for unsupported types. The registry doesn't store whether numbers are signed.
 variant_t FromRegistry(const RegValue& value, bool isSigned) {
     switch (value.type) {
         case winapi::REG_DWORD:
@@ -71,7 +71,7 @@ std::string Raw(const T& value) {
     return std::string(reinterpret_cast<const char*>(&value), sizeof(value));
 }
 
-// REG_NONE for what the registry can't hold.
+// Returns REG_NONE if the registry can't store the value.
 RegValue ToRegistry(const variant_t& value) {
     RegValue stored;
     VisitVariantType(value.baseType(), [&]<class T>(std::type_identity<T>) {
@@ -127,7 +127,7 @@ class RegistryNode final : public Implements<IStorage> {
 public:
     RegistryNode(RegKey key, string8_t name) : key_(std::move(key)), name_(std::move(name)) {}
 
-    // Null when it fails.
+    // Doesn't change `node` on failure.
     static result_t Open(winapi::HKEY parent, const string16_t& path, bool create,
                          InterfacePtr<IStorage>& node) {
         RegKey key;
@@ -194,7 +194,7 @@ public:
     result_t Flush() override { return sOk; }
 
 private:
-    // Keys have names: an empty one would mean this very key.
+    // Rejects an empty name, because it would open this key itself.
     result_t Child(std::string_view name, bool create, InterfacePtr<IStorage>& node) {
         node.reset();
         if (name.empty()) return eInvalidArgument;

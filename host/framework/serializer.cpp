@@ -40,7 +40,7 @@ void Tell(IBufferSerializer::Error& error, result_t code, const SerializationErr
     error = Make<SerializationFailure>(code, place);
 }
 
-// Runs one walk over a structure and tells where it failed.
+// Runs `walk` over a structure, and reports where it failed.
 template <class Error, class Walk>
 result_t Walked(IMetaInfoProvider& types, Error&& error, Walk walk) {
     StructureWalker walker(types);
@@ -49,7 +49,7 @@ result_t Walked(IMetaInfoProvider& types, Error&& error, Walk walk) {
     return result;
 }
 
-// The serialization id, then the fields.
+// Writes the serialization ID, then the fields.
 string8_t WriteBytes(StructureWalker& walker, anydescrptr_t structure) {
     const auto tree = std::make_shared<Node>();
     walker.Write(structure, *InMemory(tree));
@@ -58,7 +58,7 @@ string8_t WriteBytes(StructureWalker& walker, anydescrptr_t structure) {
     return bytes + ToBytes(*tree);
 }
 
-// An empty structure takes the type that the bytes name.
+// If `structure` is empty, creates one of the type that the bytes specify.
 void ReadBytes(StructureWalker& walker, std::string_view bytes, any_struct_t& structure) {
     if (bytes.size() < sizeof(SerId)) throw ResultCodeException(eInvalidSize);
     SerId id;

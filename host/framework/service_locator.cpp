@@ -14,7 +14,7 @@ using tuva::result_t;
 using tuva::module::IClassList;
 using Module = std::function<tuva::module::GetObjectFactory>;
 
-// What a component of the module sees: everything, and its own storage.
+// Provides all services to a component of the module, and the component's own storage.
 class ComponentLocator final : public tuva::Implements<tuva::IServiceLocator> {
 public:
     ComponentLocator(InterfacePtr<tuva::IServiceLocator> host, ServiceLocator::StorageOf storageOf,
@@ -37,7 +37,7 @@ private:
     const ClassId component_;
 };
 
-// Null when the module can't say.
+// Returns null on failure.
 InterfacePtr<IClassList> ClassesOf(const Module& module, ServiceLocator& locator) {
     InterfacePtr<tuva::IObjectFactory> factory;
     InterfacePtr<IClassList> classes;
@@ -46,8 +46,8 @@ InterfacePtr<IClassList> ClassesOf(const Module& module, ServiceLocator& locator
     return classes;
 }
 
-// To a caller 0x80000001 says that there is no such class, and he may do without: also without a guard. So an
-// object that misses a service of its own must not answer that.
+// Callers take 0x80000001 to mean that the class doesn't exist, and continue without it, even if it is a
+// guard. So failures of a known class need another code.
 result_t OfKnownClass(result_t result) {
     return result == tuva::eInterfaceNotSupported ? tuva::eNotInitialized : result;
 }
@@ -96,7 +96,7 @@ result_t ServiceLocator::GetInterface(InterfaceId iid, std::uint32_t serviceKey,
         module = getObjectFactory_;
         locators = locators_;
     }
-    // No lock from here on: the module asks back on the same thread.
+    // Hold no lock from here on, because the module calls back on the same thread.
     ClassId clsid{serviceKey};
     if (serviceKey == 0 && module) {
         const auto classes = ClassesOf(module, *this);
@@ -172,7 +172,7 @@ result_t ServiceLocator::FindModuleObject(ClassId clsid, InterfaceId iid, void**
         const result_t result = CreateModuleObject(clsid, object);
         if (tuva::Failed(result)) return result;
         if (const auto classes = ClassesOf(module, *this); classes && classes->IsShared(clsid)) {
-            const auto made = object;  // the loser of a race goes outside the lock
+            const auto made = object;  // released outside the lock if another thread was faster
             std::scoped_lock lock(mutex_);
             object = moduleObjects_.try_emplace(clsid, made).first->second;
         }
@@ -210,7 +210,7 @@ result_t ServiceLocator::RegisterLocator(tuva::IServiceLocator* locator) {
 
 result_t ServiceLocator::UnregisterLocator(tuva::IServiceLocator* locator) {
     if (!locator) return tuva::eInvalidArgument;
-    InterfacePtr<tuva::IServiceLocator> released;  // outside the lock
+    InterfacePtr<tuva::IServiceLocator> released;  // destroyed outside the lock
     std::unique_lock lock(mutex_);
     const auto entry =
         std::ranges::find_if(locators_, [&](const auto& other) { return other->locator.get() == locator; });
@@ -227,7 +227,7 @@ result_t ServiceLocator::UnregisterLocator(tuva::IServiceLocator* locator) {
 
 result_t ServiceLocator::FreeUnusedServices() {
     for (bool released = true; released;) {
-        std::vector<InterfacePtr<tuva::IObject>> unused;  // go outside the lock
+        std::vector<InterfacePtr<tuva::IObject>> unused;  // destroyed outside the lock
         std::scoped_lock lock(mutex_);
         std::erase_if(moduleObjects_, [&](auto& entry) {
             entry.second->AddRef();
@@ -249,7 +249,7 @@ void ServiceLocator::Close() {
     objects.swap(moduleObjects_);
     getObjectFactory_ = nullptr;
     lock.unlock();
-    objects.clear();  // they may still ask for services
+    objects.clear();  // they may still request services
     lock.lock();
     services.swap(services_);
     storageOf_ = nullptr;

@@ -73,7 +73,7 @@ void ServiceManager::Load(Service& service) {
         service.stored = std::move(record);
         return;
     }
-    tuva::Check(node->SetValue(kDamaged, bytes));  // on the disk before a change replaces them
+    tuva::Check(node->SetValue(kDamaged, bytes));  // saved no later than the record that replaces them
     winapi::Notice("The settings of " + std::string(tuva::text::Utf16ToUtf8(service.definition.name)) +
                    " can't be read and are reset. The old settings are kept beside the new ones.");
 }
@@ -83,7 +83,7 @@ any_struct_t ServiceManager::Current(Service& service) {
     return service.stored ? service.stored : service.definition.defaults;
 }
 
-// The caller holds the service's own lock.
+// The caller must hold `service.updates`.
 result_t ServiceManager::Store(Service& service, const any_struct_t& settings) {
     if (!service.definition.defaults) return tuva::eServiceHasNoSettings;
     if (settings.GetSerId() != service.definition.defaults.GetSerId()) return tuva::eWrongServiceSettings;
@@ -116,7 +116,8 @@ result_t ServiceManager::Update(Service& service, const std::function<result_t()
     return result;
 }
 
-// Changes are told in their order and outside every lock: who finds somebody telling leaves his to that one.
+// Notifies subscribers in order, without holding a lock. If another thread is doing this, it also handles the
+// new changes.
 void ServiceManager::Tell(Service& service) {
     std::unique_lock lock(mutex_);
     if (std::exchange(service.telling, true)) return;
@@ -215,7 +216,7 @@ result_t ServiceManager::FlushSettings() {
 
 result_t ServiceManager::Unsubscribe(tuva::ISettingsChangedEvent* sink) {
     result_t result = changes_.Unsubscribe(sink);
-    std::vector<Service*> all;  // a sink may go with its subscription: not under the lock
+    std::vector<Service*> all;  // copied, because unsubscribing may destroy a sink
     {
         std::scoped_lock lock(mutex_);
         for (auto& [clsid, service] : services_) all.push_back(&service);
@@ -230,12 +231,12 @@ result_t ServiceManager::SubscribeToService(std::u16string_view name, tuva::ISet
     return service ? service->subscribers.Subscribe(sink) : tuva::eNotFound;
 }
 
-// Members of services' records, as texts under their names.
+// Sets members of settings records by name, from text.
 class ServiceManager::Transaction final : public tuva::Implements<tuva::ISettingsTransaction> {
 public:
     explicit Transaction(ServiceManager& services) : services_(&services) {}
 
-    // Answers for the first flag that doesn't fit; the others count.
+    // Returns the failure of the first invalid flag, but accepts the others.
     result_t SetFlags(std::uint32_t serviceKey, const tuva::vector_t<tuva::ServiceFlag>& flags) override {
         Service* const service = services_->Find(ClassId{serviceKey});
         if (!service) return tuva::eNotFound;
@@ -277,7 +278,7 @@ private:
         const auto& fields = settings.descriptor()->fields;
         const auto field = std::ranges::find(fields, name, &tuva::SerObjFieldInfo::name);
         if (field == fields.end()) return tuva::eNotFound;
-        if (field->flags & ~tuva::kOptionalField) return tuva::eInvalidType;  // no single value
+        if (field->flags & ~tuva::kOptionalField) return tuva::eInvalidType;  // not a single value
 
         const auto member = std::make_shared<Node>();
         member->Add(name, flag.value);

@@ -18,7 +18,7 @@ using namespace tuva;
 
 namespace {
 
-// Every file begins with this, then the checksum of the rest.
+// Each file begins with this mark and the checksum of the rest.
 constexpr std::string_view kMark = "VSTORE1\n";
 constexpr std::size_t kHeadSize = kMark.size() + sizeof(std::uint32_t);
 
@@ -28,8 +28,8 @@ std::string HeadFor(std::string_view content) {
     return std::string(kMark).append(reinterpret_cast<const char*>(&checksum), sizeof(checksum));
 }
 
-// The registry has a key for every store there is, so that one which others remove is missed. It follows the
-// files: a kill in between must not make one missing that never was, or that we removed.
+// The registry has a key for each store, to detect files that something else removed. Keys are created after
+// the files and deleted before them, so a kill in between never causes a false report.
 constexpr std::u16string_view kStores = u"HKLM\\Software\\NorvaneLab\\stores\\";
 
 winapi::Registry& Registry() {
@@ -40,7 +40,7 @@ std::u16string KeyOf(std::u16string_view path) {
     return std::u16string(kStores).append(path);
 }
 
-// What can't be noted now is so by the next change.
+// If this fails, the store's next change tries again.
 void Note(std::u16string_view path) {
     std::ignore = Guarded(ModuleTracer(), [&] { Registry().Create(KeyOf(path)); });
 }
@@ -52,7 +52,7 @@ void Miss(const string16_t& path) {
     ForgetStores(path);
 }
 
-// What an earlier damage has left stays too.
+// Copies a damaged file without replacing earlier copies.
 result_t CopyAside(const string16_t& path, string16_t& aside) {
     aside = path + u".damaged";
     for (int number = 2; !winapi::CopyFileW(path.c_str(), aside.c_str(), winapi::TRUE); ++number) {
@@ -63,7 +63,7 @@ result_t CopyAside(const string16_t& path, string16_t& aside) {
     return sOk;
 }
 
-// A user may not even see the files.
+// Users may not have access to the files.
 template <class Action>
 result_t AsService(Action action) {
     return Guarded(ModuleTracer(), [&] {
@@ -86,7 +86,7 @@ result_t Load(const string16_t& path, const std::function<bool(std::string_view)
 
     string16_t aside;
     if (const result_t kept = CopyAside(path, aside); Failed(kept)) return kept;
-    if (!understood) std::ignore = DeleteStore(path);  // if it stays, the next start only says so again
+    if (!understood) std::ignore = DeleteStore(path);  // if it fails, the next start reports this again
     winapi::Notice(std::string("Stored data was damaged: ") +
                    (understood ? "parts of it are lost" : "all of it is lost") +
                    ". The damaged file is kept as " + std::string(text::Utf16ToUtf8(aside)) + ".");
@@ -123,7 +123,7 @@ result_t DeleteStore(const string16_t& path) {
         const bool forgotten = ForgetStores(path);
         const result_t deleted = filesystem::DeleteFile(path);
         if (Failed(deleted) && !IsMissing(deleted)) return Note(path), deleted;
-        if (!forgotten) ForgetStores(path);  // the disk was full, and isn't now
+        if (!forgotten) ForgetStores(path);  // works now if the disk was full
         return sOk;
     });
 }

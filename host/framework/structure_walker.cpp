@@ -11,7 +11,7 @@ using namespace tuva;
 
 namespace {
 
-// The members of a node that holds a value together with its type.
+// Names in a node that contains a value and its type.
 constexpr char kType[] = "type";
 constexpr char kValue[] = "value";
 
@@ -57,13 +57,13 @@ void* ItemAt(const SerObjFieldInfo& field, const void* container, std::size_t in
     return item;
 }
 
-// False when there is none.
+// Returns false if not found. Throws on other failures.
 bool Found(result_t result) {
     if (!IsNotFound(result)) Check(result);
     return !IsNotFound(result);
 }
 
-// A node with nothing in it yet. Without a name it is the node itself.
+// Creates an empty child node. Without a name, returns the node itself.
 InterfacePtr<IStorage> NewChild(IStorage& node, const char* name) {
     if (!name) return InterfacePtr(&node);
     Found(node.RemoveNode(name));
@@ -77,7 +77,7 @@ InterfacePtr<IStorage> FindChild(IStorage& node, const char* name) {
     return Found(node.GetNode(name, child)) ? child : nullptr;
 }
 
-// What an earlier record may have left under the name of a value that is absent now.
+// Clears the earlier value of a field that is empty now.
 void Clear(IStorage& node, const char* name) {
     Found(node.RemoveNode(name));
     variant_t old;

@@ -1,23 +1,23 @@
-// Turns structures into nodes and values, and back.
+// Converts structures to nodes and values, and back.
 #pragma once
 
 #include "tuva/host/serialization.h"
 
 namespace host {
 
-// Throws where the storage refuses a field or holds something else; place() then says which.
+// Throws if the storage rejects a field or has another type for it. place() then returns the field.
 class StructureWalker {
 public:
     explicit StructureWalker(tuva::IMetaInfoProvider& types) : types_(types) {}
 
     void Write(tuva::anydescrptr_t structure, tuva::IStorage& node);
-    void Write(const tuva::any_struct_t& structure, tuva::IStorage& node);  // with its type
+    void Write(const tuva::any_struct_t& structure, tuva::IStorage& node);  // also writes its type
 
-    // Fields that the node lacks stay as they are.
+    // Missing fields keep their values, except that optional ones become empty.
     void Read(void* structure, const tuva::SerObjDescriptor& descriptor, tuva::IStorage& node);
     void Read(tuva::any_struct_t& structure, tuva::IStorage& node);
 
-    // A default instance of a type that the provider knows.
+    // Creates a default instance.
     tuva::any_struct_t Create(tuva::SerId id);
 
     tuva::SerializationError place() const;

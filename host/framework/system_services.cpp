@@ -11,7 +11,7 @@ namespace {
 
 using tuva::result_t;
 
-// Whether a value differs from the one of the last start; it is remembered for the next.
+// Returns whether a value has changed since the last start, and stores it for the next.
 bool Changed(tuva::IStorage& storage, std::string_view name, std::uint32_t now) {
     std::uint32_t before = now;
     auto stored = tuva::variant_t::Ref(before);
@@ -24,7 +24,7 @@ bool Changed(tuva::IStorage& storage, std::string_view name, std::uint32_t now) 
 
 SystemInfoProvider::SystemInfoProvider(tuva::IStorage& storage) {
     tuva::system::OsVersion version;
-    if (Failed(tuva::system::GetOsVersion(version))) return;  // the next start compares
+    if (Failed(tuva::system::GetOsVersion(version))) return;  // the next start compares the versions
     versionChanged_ = Changed(storage, "OsVersion", (version.major << 16) | version.minor);
     buildChanged_ = Changed(storage, "OsBuild", version.build);
     std::ignore = storage.Flush();
@@ -115,7 +115,7 @@ result_t ServiceControl::ReportStopPending() {
 
 result_t ServiceControl::RestartService() {
     AfterStop nothing = AfterStop::Nothing;
-    afterStop_.compare_exchange_strong(nothing, AfterStop::Restart);  // a reboot includes it
+    afterStop_.compare_exchange_strong(nothing, AfterStop::Restart);  // a reboot includes a restart
     return StopService();
 }
 

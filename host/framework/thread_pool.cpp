@@ -18,9 +18,9 @@ using Task = tuva::InterfacePtr<tuva::IRunnable>;
 
 struct Queue;
 
-// What all pools and their threads share. It lives until the last thread has left it.
+// Shared by all pools and threads, until the last thread has ended.
 struct Work {
-    void Serve();  // on each thread
+    void Serve();  // runs on each thread
 
     void AddTask() {
         std::scoped_lock lock(mutex);
@@ -34,7 +34,7 @@ struct Work {
 
     std::mutex mutex;
     std::condition_variable changed, allEnded;
-    std::deque<std::shared_ptr<Queue>> waiting;  // each for one more thread
+    std::deque<std::shared_ptr<Queue>> waiting;  // one entry for each requested thread
     std::size_t idle = 0;
     bool closed = false;
     std::uint64_t added = 0, ended = 0;
@@ -42,7 +42,6 @@ struct Work {
 
 // The tasks of one pool.
 struct Queue {
-    // On the thread that has come for them.
     void Serve(Work& work) {
         served = this;
         std::unique_lock lock(mutex);
@@ -67,7 +66,7 @@ struct Queue {
     std::mutex mutex;
     std::condition_variable returned;
     std::deque<Task> tasks;
-    std::size_t threads = 0, running = 0;  // those that serve it or are to come; those in a task
+    std::size_t threads = 0, running = 0;  // serving this queue or requested; running a task
 };
 
 thread_local const Queue* Queue::served = nullptr;
@@ -89,7 +88,7 @@ void Work::Serve() {
 
 }  // namespace
 
-// The factory and its pools hold the threads.
+// Owned by the factory and its pools.
 struct ThreadPoolFactory::Threads {
     ~Threads() {
         {
@@ -98,7 +97,7 @@ struct ThreadPoolFactory::Threads {
         }
         work->changed.notify_all();
         for (std::thread& thread : threads) {
-            // The last pool may go in one of its own tasks.
+            // The last pool may be released by one of its own tasks.
             if (thread.get_id() == std::this_thread::get_id()) {
                 thread.detach();
             } else {
@@ -107,7 +106,7 @@ struct ThreadPoolFactory::Threads {
         }
     }
 
-    // Where the computer has no more threads, one of those that there are comes later.
+    // If this computer can't start another thread, an existing one serves the queue later.
     void Send(std::shared_ptr<Queue> queue) {
         std::scoped_lock lock(work->mutex);
         if (work->idle <= work->waiting.size()) {
@@ -122,7 +121,7 @@ struct ThreadPoolFactory::Threads {
     }
 
     const std::shared_ptr<Work> work = std::make_shared<Work>();
-    std::vector<std::thread> threads;  // under the lock of `work`
+    std::vector<std::thread> threads;  // guarded by `work->mutex`
 };
 
 namespace {
@@ -134,7 +133,7 @@ public:
 
     ~ThreadPool() override {
         std::ignore = CancelQueuedTasks();
-        // The last reference may go in one of the pool's own tasks.
+        // The last reference may be released by one of the pool's own tasks.
         const std::size_t own = Queue::served == queue_.get();
         std::unique_lock lock(queue_->mutex);
         queue_->returned.wait(lock, [&] { return queue_->running == own; });
@@ -160,7 +159,7 @@ public:
     }
 
     tuva::result_t CancelQueuedTasks() override {
-        std::deque<Task> dropped;  // their references go outside the lock
+        std::deque<Task> dropped;  // destroyed outside the lock
         std::scoped_lock lock(queue_->mutex);
         dropped.swap(queue_->tasks);
         threads_->work->EndTasks(dropped.size());

@@ -55,7 +55,7 @@ result_t Timer::SetRepeated(tuva::IRunnable* callback, std::uint32_t millisecond
 }
 
 result_t Timer::Cancel(tuva::IRunnable* callback) {
-    tuva::InterfacePtr<tuva::IRunnable> released;  // outside the lock
+    tuva::InterfacePtr<tuva::IRunnable> released;  // destroyed outside the lock
     std::scoped_lock lock(mutex_);
     const auto entry = entries_.find(callback);
     if (entry == entries_.end()) return tuva::sOk;
@@ -85,7 +85,7 @@ bool Timer::AwaitDue(Deadline deadline) {
             return item.second.running || (item.second.armed && item.second.due <= now);
         });
     };
-    // Tasks set timers, and timers add tasks.
+    // Repeat, because tasks set timers, and timers add tasks.
     for (;;) {
         const std::uint64_t added = pools_->tasksAdded();
         if (!pools_->AwaitIdle(deadline)) return false;
@@ -100,7 +100,7 @@ Alarm::Delay Timer::StartDue() {
     std::scoped_lock lock(mutex_);
     const Milliseconds now = winapi::GetTickCount64();
     for (auto& [callback, entry] : entries_) {
-        if (!entry.armed || entry.running) continue;  // one that runs is looked at again when it ends
+        if (!entry.armed || entry.running) continue;  // running callbacks are checked again when they end
         if (entry.due > now) {
             next = std::min(next, Alarm::Delay(entry.due - now));
             continue;
@@ -110,7 +110,7 @@ Alarm::Delay Timer::StartDue() {
         entry.due = now + entry.period;
         const auto task = tuva::Make<Call>([this, callback = callback] { Run(callback); });
         if (Succeeded(pool_->AddTask(task.get()))) continue;
-        // There is no thread yet, and none to be had.
+        // The pools have no thread yet, and can't start one.
         entry.running = false;
         entry.armed = true;
         entry.due = now + kPauseWithoutThreads.count();

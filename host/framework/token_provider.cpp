@@ -26,7 +26,7 @@ private:
 
 result_t TokenProvider::CreateUserToken(InterfacePtr<IToken>& token) {
     return Guarded(nullptr, [&] {
-        const windows::RevertToSelfScope asService;  // a user may not have the token of another one
+        const windows::RevertToSelfScope asService;  // users can't get other users' tokens
         AccessToken user;
         const result_t result = GetSessionUserToken(winapi::WTSGetActiveConsoleSessionId(), user);
         if (Succeeded(result)) token = Make<Token>(std::move(user));
@@ -38,7 +38,7 @@ result_t TokenProvider::CreateThisUserToken(std::u16string_view user, const sens
                                             InterfacePtr<IToken>& token) {
     return Guarded(nullptr, [&] {
         const std::size_t border = user.find(u'\\');
-        const std::u16string name(user.substr(border + 1));  // all of it without a border
+        const std::u16string name(user.substr(border + 1));  // the whole text if there is no backslash
         const std::u16string domain(border == user.npos ? u"." : user.substr(0, border));
         const bool namesItsDomain = border == user.npos && user.find(u'@') != user.npos;
         winapi::HANDLE handle{};

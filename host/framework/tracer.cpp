@@ -16,7 +16,7 @@
 namespace host {
 namespace {
 
-// In front of every record's text.
+// Precedes the text of each record.
 struct Head {
     std::uint32_t level;
 };
@@ -36,7 +36,7 @@ public:
         out_.close();  // the next record tries again
     }
 
-    // Its last change gets the machine's time, as that of any file there.
+    // Closes the file, and dates it by the machine's clock, like all files there.
     void End() {
         out_.close();
         const std::chrono::sys_seconds now(std::chrono::seconds(tuva::DateTime::Now().ToEpochSeconds()));
@@ -47,7 +47,7 @@ public:
 private:
     const std::filesystem::path file_;
     std::ofstream out_;
-    bool failed_ = false;  // and that was said
+    bool failed_ = false;  // a failure was reported
 };
 
 }  // namespace

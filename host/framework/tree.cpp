@@ -12,7 +12,7 @@ namespace {
 
 constexpr std::uint32_t kDeepest = 100;
 
-// How members are marked that hold no value.
+// Types of members that are nodes.
 constexpr std::uint32_t kNode = 0x2000;
 constexpr std::uint32_t kList = 0x2001;
 
@@ -20,7 +20,7 @@ template <class T>
 constexpr bool kIsText =
     std::is_same_v<T, string8_t> || std::is_same_v<T, string16_t> || std::is_same_v<T, variant_t::Bytes>;
 
-// Every member: length and text of its name, type, length and bytes of its content.
+// Writes for each member: length and text of its name, type, length and bytes of its content.
 class Writer {
 public:
     void Members(const Node& node) {
@@ -38,7 +38,7 @@ private:
     void Number(std::uint32_t number) { Raw(&number, sizeof(number)); }
     void Raw(const void* data, std::size_t size) { out.append(static_cast<const char*>(data), size); }
 
-    // Answers where the length of the content stands.
+    // Returns the position of the content's length.
     std::size_t Head(std::string_view name, std::uint32_t type) {
         Number(static_cast<std::uint32_t>(name.size()));
         out += name;

@@ -1,4 +1,4 @@
-// The data behind a storage, and its forms as bytes, JSON and XML.
+// The data behind a storage, and its conversion to bytes, JSON, and XML.
 #pragma once
 
 #include <memory>
@@ -8,10 +8,10 @@
 namespace host {
 
 struct Node {
-    // Values and nodes count together, so that a text form can keep their order.
+    // `place` numbers values and nodes together, so that text formats can keep their order.
     struct Value {
         tuva::string8_t name;
-        tuva::variant_t value;  // owns what it holds
+        tuva::variant_t value;  // owns its data
         std::uint32_t place;
     };
     tuva::string8_t name;
@@ -19,11 +19,11 @@ struct Node {
     std::vector<std::shared_ptr<Node>> nodes;
     std::uint32_t place = 0;
     std::uint32_t depth = 0;
-    bool list = false;  // of nodes without names
+    bool list = false;  // child nodes have no names
     bool removed = false;
 
     void Add(std::string_view valueName, tuva::variant_t value);
-    // Throws when the tree gets deeper than any form of it can be read again.
+    // Throws if the tree would become too deep to be read again.
     Node& Append(std::string_view nodeName);
     const tuva::variant_t* Find(std::string_view valueName) const;
 
@@ -41,10 +41,11 @@ private:
     std::uint32_t members_ = 0;
 };
 
-// Readers throw 0x8000005C, 0x8000005D or 0x80000046 for what is damaged, cut or nested too deep.
+// Readers throw 0x8000005C, 0x8000005D, or 0x80000046 for damaged data, and 0x8000005E (XML: 0x80000046) for
+// data that is nested too deeply.
 using Tree = std::shared_ptr<Node>;
 
-tuva::string8_t ToBytes(const Node& root);  // types and order are kept exactly
+tuva::string8_t ToBytes(const Node& root);  // keeps the exact types and order
 Tree FromBytes(std::string_view bytes);
 
 tuva::string8_t ToJson(const Node& root, bool pretty);
@@ -53,11 +54,11 @@ Tree FromJson(std::string_view text);
 tuva::string8_t ToXml(const Node& root);
 Tree FromXml(std::string_view text);
 
-// Puts a value into `target`. An empty target takes it as it is, any other one keeps its type: 0x8000005D
-// when the value does not fit. In a document a text can stand for a number, a time or bytes.
+// Assigns a value to `target`. An empty target adopts the value's type. Other targets keep their type; if the
+// value doesn't fit, the result is 0x8000005D. In a document, text can represent a number, time, or bytes.
 tuva::result_t Convert(const tuva::variant_t& value, bool document, tuva::variant_t& target);
 
-// A value as documents write it, always valid UTF-8.
+// Returns a value as text for a document, in valid UTF-8.
 tuva::string8_t ToText(const tuva::variant_t& value);
 tuva::string8_t ValidText(std::string_view text);
 

@@ -13,7 +13,7 @@ using namespace tuva;
 
 namespace {
 
-// Beside an attribute stands another one with its type, unless it is plain text.
+// Attributes with this suffix contain the types of others that aren't plain text.
 constexpr std::string_view kTypeSuffix = ".type";
 constexpr std::pair<VariantType, std::string_view> kTypeNames[] = {
     {VariantType::Null, "null"},     {VariantType::Bool, "bool"},       {VariantType::Int8, "int8"},
@@ -30,7 +30,7 @@ bool IsInnerNameUnit(char c) {
     return IsNameUnit(c) || (c >= '0' && c <= '9') || c == '-' || c == '.' || c == ':';
 }
 
-// Any text as an XML name: "_" is the empty one, and "_x0020_" stands for a blank.
+// Encodes any text as an XML name: "_" represents empty text, and "_x0020_" a space.
 string8_t EncodeName(std::string_view name) {
     if (name.empty()) return "_";
     string8_t encoded;
@@ -93,13 +93,13 @@ public:
     string8_t out = R"(<?xml version="1.0" encoding="utf-8"?>)";
 
 private:
-    // Writes the attributes, and answers the value that stands between the tags.
+    // Writes the attributes, and returns the value that belongs between the tags.
     string8_t Values(const Node& node) {
         string8_t text;
         for (const Node::Value& member : node.values) {
             const string8_t name = EncodeName(ValidText(member.name)), value = ToText(member.value);
             const std::string_view type = NameOf(member.value.type());
-            // Readers drop blanks between tags.
+            // XML readers ignore whitespace between tags.
             const bool isText = !IsBlank(value) || (value.empty() && type.empty());
             if (member.name.empty() && node.nodes.empty() && isText) {
                 text = value;
@@ -148,7 +148,7 @@ const std::string* FindAttribute(const Element& attributes, const std::string& n
     return found == attributes.not_found() ? nullptr : &found->second.data();
 }
 
-// How the value of that attribute was stored; text when nothing says otherwise.
+// Returns text if no type is specified.
 VariantType TypeOf(const Element& attributes, const std::string& name) {
     const std::string* const type = FindAttribute(attributes, name + std::string(kTypeSuffix));
     for (const auto& [code, text] : kTypeNames)

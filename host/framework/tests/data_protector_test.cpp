@@ -8,7 +8,7 @@ namespace {
 
 using DataProtectorTest = MachineFixture;
 
-TEST_F(DataProtectorTest, AnyUserReadsABlockAndNobodyADamagedOne) {
+TEST_F(DataProtectorTest, DecryptsUndamagedDataForEveryUser) {
     const auto protector = tuva::Make<DataProtector>();
     tuva::SecureBytes block = Protect(*protector, u"secret");
     machine.accounts().RunAs(u"Guest", [&] { EXPECT_EQ(Unprotect(*protector, block).view(), u"secret"); });

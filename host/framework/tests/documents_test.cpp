@@ -33,7 +33,7 @@ struct DocumentsTest : ::testing::Test {
     InterfacePtr<JsonStorageFactory> json = Make<JsonStorageFactory>();
 };
 
-TEST_F(DocumentsTest, ReadsXmlOfOthers) {
+TEST_F(DocumentsTest, ReadsXmlFromOtherPrograms) {
     string16_t text =
         u"<?xml version='1.0'?>\n<list region='EU &amp; US' weight='7'>\n"
         u"  <!-- two sites --><site url='a'>text</site>\n  <site url='b'/>\n</list>";
@@ -49,7 +49,7 @@ TEST_F(DocumentsTest, ReadsXmlOfOthers) {
     EXPECT_EQ(root->Flush(), eProhibited);
 }
 
-TEST_F(DocumentsTest, XmlKeepsNamesTypesAndOrder) {
+TEST_F(DocumentsTest, PreservesNamesTypesAndOrderInXml) {
     string16_t text = u"<Config/>";
     const auto root = OpenXml(text);
     InterfacePtr<IStorage> node;
@@ -72,7 +72,7 @@ TEST_F(DocumentsTest, XmlKeepsNamesTypesAndOrder) {
     EXPECT_EQ(Get(*node, "path"), u"C:\\a\n<b>");
 }
 
-TEST_F(DocumentsTest, JsonIsWrittenInTheOrderOfItsMembers) {
+TEST_F(DocumentsTest, WritesJsonMembersInOrder) {
     string8_t text;
     const auto io = CreateIOFromBuffer(text);
     InterfacePtr<IStorage> root, list, element;
@@ -90,7 +90,7 @@ TEST_F(DocumentsTest, JsonIsWrittenInTheOrderOfItsMembers) {
     EXPECT_EQ(text, R"({"a":1,"list":[false,{}],"b":"\"ü\"\u000a"})");
 }
 
-TEST_F(DocumentsTest, HalfACharacterDoesNotSpoilJson) {
+TEST_F(DocumentsTest, ReplacesUnpairedSurrogatesInJson) {
     string8_t text;
     InterfacePtr<IStorage> root;
     ASSERT_EQ(json->CreateJsonStorage(CreateIOFromBuffer(text).get(), false, root), sOk);
@@ -99,7 +99,7 @@ TEST_F(DocumentsTest, HalfACharacterDoesNotSpoilJson) {
     EXPECT_EQ(text, "{\"\uFFFD\":\"\uFFFD \uD7FF\U0001F600\"}");
 }
 
-TEST_F(DocumentsTest, ReadsJsonOfOthers) {
+TEST_F(DocumentsTest, ReadsJsonFromOtherPrograms) {
     const auto io = CreateIOFromCopy(
         " {\"n\" : -5, \"big\":18446744073709551615, \"x\": 1e2,\n\"t\":\"\\uD83D\\uDE00\\/\","
         "\"none\":null, \"list\":[[1], {}]} ");
@@ -115,7 +115,7 @@ TEST_F(DocumentsTest, ReadsJsonOfOthers) {
     EXPECT_EQ(list.As<IStorageList>()->IsList(), sOk);
 }
 
-TEST_F(DocumentsTest, DamagedTextIsRefused) {
+TEST_F(DocumentsTest, RejectsInvalidJsonAndXml) {
     InterfacePtr<IStorage> root;
     using namespace std::string_view_literals;
     const auto read = [&](std::string_view text) {
@@ -134,7 +134,7 @@ TEST_F(DocumentsTest, DamagedTextIsRefused) {
             << text.substr(0, 20);
 }
 
-TEST_F(DocumentsTest, AnXmlFileIsMadeAndReplaced) {
+TEST_F(DocumentsTest, CreatesAMissingXmlFileUnlessReadOnly) {
     InterfacePtr<IStorage> root;
     EXPECT_EQ(xml->CreateXmlStorageFromFile(u"C:\\new.xml", true, root), eFileNotFound);
     ASSERT_EQ(xml->CreateXmlStorageFromFile(u"C:\\new.xml", false, root), sOk);
@@ -144,7 +144,7 @@ TEST_F(DocumentsTest, AnXmlFileIsMadeAndReplaced) {
               "<?xml version=\"1.0\" encoding=\"utf-8\"?>\n<root a=\"1\"/>");
 }
 
-TEST_F(DocumentsTest, TheServerTunesSettingsThroughAFile) {
+TEST_F(DocumentsTest, ReadsUpdatableSettingsFromPlainAndPackedFiles) {
     const auto source = Make<UpdatableSettingsSource>(u"C:\\tuned.xml");
     InterfacePtr<IStorage> root, settings;
     EXPECT_EQ(source->GetSettings(root), sOk);

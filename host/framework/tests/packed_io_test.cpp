@@ -9,10 +9,10 @@ namespace {
 using namespace tuva;
 using PackedIOTest = MachineFixture;
 
-TEST_F(PackedIOTest, UnpacksWhatIsWholeAndHandsPlainDataOn) {
+TEST_F(PackedIOTest, UnpacksCompleteFilesAndPassesOnPlainData) {
     const std::string large(100'000, 'a'), packed = Pack(large);
     std::string changed = packed;
-    changed[changed.size() - 6] ^= 1;  // its checksum
+    changed[changed.size() - 6] ^= 1;  // damages the checksum
     const struct {
         std::string file, content;
         result_t result = sOk;
@@ -38,7 +38,7 @@ TEST_F(PackedIOTest, UnpacksWhatIsWholeAndHandsPlainDataOn) {
         EXPECT_EQ(factory->OpenPackedFile(missing, io), Result(0x80010102));
 }
 
-TEST_F(PackedIOTest, RefusesWhatWouldGrowBeyondItsLimit) {
+TEST_F(PackedIOTest, RejectsDataThatUnpacksBeyondTheSizeLimit) {
     const std::string megabyte = Pack(std::string(1 << 20, '\0'));
     std::string bomb;
     for (int i = 0; i <= 256; ++i) bomb += megabyte;

@@ -40,7 +40,7 @@ struct PersistentStorageTest : ::testing::Test {
     std::optional<PersistentStorages> storages{std::in_place, u"C:\\Data\\Storage", tracer};
 };
 
-TEST_F(PersistentStorageTest, KeepsTypesAndOrderOverRestarts) {
+TEST_F(PersistentStorageTest, KeepsTypesAndOrderAfterARestart) {
     const variant_t values[] = {
         true,       std::int8_t{-1},        std::uint64_t{5}, 1.5, DateTime(7), "narrow",
         u"w\u00EF", variant_t::Bytes{1, 2}, variant_t::Null()};
@@ -51,7 +51,7 @@ TEST_F(PersistentStorageTest, KeepsTypesAndOrderOverRestarts) {
         for (const variant_t& value : values)
             EXPECT_EQ(node->SetValue("v" + ToString(&value - values), value), sOk);
     }
-    Restart();  // nobody has flushed
+    Restart();  // without a flush
     InterfacePtr<IStorage> node;
     ASSERT_EQ(Open()->GetNode("node", node), sOk);
     for (std::uint32_t i = 0; i < std::size(values); ++i) {
@@ -63,7 +63,7 @@ TEST_F(PersistentStorageTest, KeepsTypesAndOrderOverRestarts) {
     EXPECT_EQ(Open(ClassId{1})->GetNode("node", node), ePathNotFound);
 }
 
-TEST_F(PersistentStorageTest, NodesAreFoundOpenedAndRemoved) {
+TEST_F(PersistentStorageTest, FindsOpensAndRemovesNodes) {
     const auto root = Open();
     InterfacePtr<IStorage> first, again, inner;
     EXPECT_EQ(root->GetNode("a", first), ePathNotFound);
@@ -80,7 +80,7 @@ TEST_F(PersistentStorageTest, NodesAreFoundOpenedAndRemoved) {
     EXPECT_EQ(inner->SetValue("x", 1), eNotFound);
 }
 
-TEST_F(PersistentStorageTest, ValuesConvertWhereTheyFit) {
+TEST_F(PersistentStorageTest, ConvertsValuesThatFitTheTarget) {
     const auto root = Open();
     variant_t value;
     EXPECT_EQ(root->GetValue("n", value), eFileNotFound);
@@ -102,7 +102,7 @@ TEST_F(PersistentStorageTest, ValuesConvertWhereTheyFit) {
     EXPECT_EQ(get("t", variant_t::Ref(wide)), eInvalidType);
 }
 
-TEST_F(PersistentStorageTest, AFailedFlushTakesBackTheChangesOfItsThread) {
+TEST_F(PersistentStorageTest, UndoesTheThreadsChangesWhenFlushingFails) {
     const auto root = Open();
     const auto held = storage::OpenNode(*root, "old");
     EXPECT_EQ(held->SetValue("x", 1), sOk);
@@ -133,7 +133,7 @@ TEST_F(PersistentStorageTest, AFailedFlushTakesBackTheChangesOfItsThread) {
     EXPECT_EQ(ValueOf(*storage::OpenNode(*Open(), "opened"), "x"), 4);
 }
 
-TEST_F(PersistentStorageTest, ACommitThatThrowsHasNotHappened) {
+TEST_F(PersistentStorageTest, UndoesACommitThatThrows) {
     const auto root = Open();
     EXPECT_EQ(root->SetValue("earlier", 1), sOk);
     const auto change = [&] {
@@ -146,7 +146,7 @@ TEST_F(PersistentStorageTest, ACommitThatThrowsHasNotHappened) {
     EXPECT_EQ(ValueOf(*Open(), "earlier"), 1);
 }
 
-TEST_F(PersistentStorageTest, EveryDamagedFileIsKeptAsideAndSaid) {
+TEST_F(PersistentStorageTest, KeepsAndReportsEveryDamagedFile) {
     std::vector<std::string> said;
     const winapi::NoticeListener listener([&](const std::string& line, auto) { said.push_back(line); });
     for (const char16_t* ending : {u".damaged", u".damaged2"}) {
@@ -164,7 +164,7 @@ TEST_F(PersistentStorageTest, EveryDamagedFileIsKeptAsideAndSaid) {
               "C:\\Data\\Storage\\0000abcd.dat.damaged.");
 }
 
-TEST_F(PersistentStorageTest, AFileThatOthersHaveRemovedIsMissedOnce) {
+TEST_F(PersistentStorageTest, ReportsOnceThatOthersRemovedAFile) {
     std::vector<std::string> said;
     const winapi::NoticeListener listener([&](const std::string& line, auto) { said.push_back(line); });
     for (const bool byOthers : {false, true, false}) {
@@ -179,7 +179,7 @@ TEST_F(PersistentStorageTest, AFileThatOthersHaveRemovedIsMissedOnce) {
     EXPECT_EQ(said[0], "Stored data is lost because this file is missing: C:\\Data\\Storage\\0000abcd.dat.");
 }
 
-TEST_F(PersistentStorageTest, AFileThatCantBeReadNowIsNotReplaced) {
+TEST_F(PersistentStorageTest, KeepsAFileThatTemporarilyCantBeRead) {
     EXPECT_EQ(Open()->SetValue("x", 1), sOk);
     Restart();
     machine.Fail("CreateFileW", {.error = 32});
@@ -190,7 +190,7 @@ TEST_F(PersistentStorageTest, AFileThatCantBeReadNowIsNotReplaced) {
     EXPECT_EQ(Open()->GetValue("x", value), sOk);
 }
 
-TEST_F(PersistentStorageTest, NumberedValuesAreStoredAtOnce) {
+TEST_F(PersistentStorageTest, StoresNumberedValuesImmediately) {
     const auto store = Make<NumberedValueStore>(u"C:\\Data\\values.dat");
     vector_t<std::uint8_t> bytes;
     EXPECT_EQ(store->Get(2, bytes), eNotFound);

@@ -16,7 +16,7 @@ struct RegistryStorageTest : ::testing::Test {
     InterfacePtr<IStorage> node;
 };
 
-TEST_F(RegistryStorageTest, OpensKeysOfTheMachineOnly) {
+TEST_F(RegistryStorageTest, OpensOnlyKeysOfTheMachine) {
     EXPECT_EQ(factory->CreateRegistryStorage("HKCU\\Software", node, true), eInvalidArgument);
     EXPECT_EQ(factory->CreateRegistryStorage("hklm\\Software\\A\\B", node, false), ePathNotFound);
     EXPECT_FALSE(node);
@@ -29,7 +29,7 @@ TEST_F(RegistryStorageTest, OpensKeysOfTheMachineOnly) {
     EXPECT_EQ(name, "B");
 }
 
-TEST_F(RegistryStorageTest, ValuesHaveRegistryTypes) {
+TEST_F(RegistryStorageTest, ConvertsValuesToRegistryTypesAndBack) {
     ASSERT_EQ(factory->CreateRegistryStorage("hklm\\Test", node, true), sOk);
     const std::pair<variant_t, variant_t> cases[] = {
         {true, 1u},
@@ -54,7 +54,7 @@ TEST_F(RegistryStorageTest, ValuesHaveRegistryTypes) {
     EXPECT_EQ(node->GetValue(1, missing), eOutOfRange);
 }
 
-TEST_F(RegistryStorageTest, KeysGoWithEverythingBelow) {
+TEST_F(RegistryStorageTest, RemovesKeysWithTheirSubkeys) {
     ASSERT_EQ(factory->CreateRegistryStorage("hklm\\Test", node, true), sOk);
     InterfacePtr<IStorage> child, inner;
     EXPECT_EQ(node->AppendNode("a", child), sOk);

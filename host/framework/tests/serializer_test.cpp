@@ -39,7 +39,6 @@ struct Whole {
                 main, value, extra, extras)
 };
 
-// What Whole was in an earlier version.
 struct OldWhole {
     string8_t title;
     std::uint64_t limit = 0;
@@ -79,7 +78,7 @@ struct SerializerTest : testing::Test {
         EXPECT_EQ(serializer->Serialize(structure, bytes, error), sOk);
         return bytes;
     }
-    // Through a document that is written, and then read again.
+    // Writes the structure to a document, and expects to read the same.
     void ExpectToSurvive(const Whole& whole, const std::function<InterfacePtr<IStorage>(IIO*, bool)>& open) {
         string8_t text;
         const auto io = CreateIOFromBuffer(text);
@@ -97,7 +96,7 @@ struct SerializerTest : testing::Test {
     InterfacePtr<Serializer> serializer = Make<Serializer>(types);
 };
 
-TEST_F(SerializerTest, AStructureSurvivesAsBytes) {
+TEST_F(SerializerTest, RestoresStructuresFromBytes) {
     for (const Whole& whole : {Whole(), Filled()}) {
         void* buffer = nullptr;
         std::uint32_t size = 0;
@@ -114,7 +113,7 @@ TEST_F(SerializerTest, AStructureSurvivesAsBytes) {
     }
 }
 
-TEST_F(SerializerTest, AStructureSurvivesAsJson) {
+TEST_F(SerializerTest, RestoresStructuresFromJson) {
     const auto factory = Make<JsonStorageFactory>();
     for (const bool pretty : {false, true}) {
         for (const Whole& whole : {Whole(), Filled()}) {
@@ -129,7 +128,7 @@ TEST_F(SerializerTest, AStructureSurvivesAsJson) {
     }
 }
 
-TEST_F(SerializerTest, AStructureSurvivesAsXml) {
+TEST_F(SerializerTest, RestoresStructuresFromXml) {
     const auto factory = Make<XmlStorageFactory>();
     for (const Whole& whole : {Whole(), Filled()}) {
         ExpectToSurvive(whole, [&](IIO* io, bool read) {
@@ -140,7 +139,7 @@ TEST_F(SerializerTest, AStructureSurvivesAsXml) {
     }
 }
 
-TEST_F(SerializerTest, RecordsOfOtherVersionsStayReadable) {
+TEST_F(SerializerTest, ReadsRecordsOfOtherVersions) {
     OldWhole old;
     old.title = "old";
     old.limit = 5;
@@ -159,7 +158,7 @@ TEST_F(SerializerTest, RecordsOfOtherVersionsStayReadable) {
     EXPECT_EQ(Cast<Whole>(read).limit, 5);
 }
 
-TEST_F(SerializerTest, DamagedBytesChangeNothing) {
+TEST_F(SerializerTest, KeepsTheStructureWhenReadingFails) {
     const auto bytes = ToBytes(View(Filled()));
     const Whole before;
     const auto read = [&](const vector_t<std::uint8_t>& damaged) {

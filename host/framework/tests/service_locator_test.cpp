@@ -42,7 +42,7 @@ struct Thing final : tuva::Implements<IThing> {
     InterfacePtr<tuva::IServiceLocator> locator;
 };
 
-// A module of one service object, and one logic while the test has put it there.
+// A module with one service object, and with one logic while `logic` is set.
 InterfacePtr<IThing> logic;
 struct Factory final : tuva::Implements<tuva::IObjectFactory> {
     explicit Factory(ClassId made) : clsid(made) {}
@@ -100,7 +100,7 @@ struct ServiceLocatorTest : testing::Test {
     const InterfacePtr<ServiceLocator> locator = tuva::Make<ServiceLocator>();
 };
 
-TEST_F(ServiceLocatorTest, AServiceObjectIsMadeOnceAndFreedWhenNobodyUsesIt) {
+TEST_F(ServiceLocatorTest, SharesAServiceObjectUntilItIsUnused) {
     auto thing = Find();
     EXPECT_EQ(Find(kService), thing);
     EXPECT_EQ(locator->FreeUnusedServices(), tuva::sOk);
@@ -120,7 +120,7 @@ TEST_F(ServiceLocatorTest, AServiceObjectIsMadeOnceAndFreedWhenNobodyUsesIt) {
     EXPECT_EQ(Find(), ofHost);
 }
 
-TEST_F(ServiceLocatorTest, ALogicIsAskedForEachTime) {
+TEST_F(ServiceLocatorTest, RequestsALogicFromTheModuleEachTime) {
     EXPECT_EQ(Find(kLogic), nullptr);
     logic = tuva::Make<Thing>();
     EXPECT_EQ(Find(kLogic), logic);
@@ -128,7 +128,7 @@ TEST_F(ServiceLocatorTest, ALogicIsAskedForEachTime) {
     EXPECT_EQ(Find(kLogic), nullptr);
 }
 
-TEST_F(ServiceLocatorTest, RegisteredLocatorsAreAskedInOrderUntilOneAnswers) {
+TEST_F(ServiceLocatorTest, AsksRegisteredLocatorsInOrder) {
     std::vector<InterfacePtr<Answering>> all;
     for (const result_t answer : {tuva::eInterfaceNotSupported, tuva::eNotReady, tuva::eProhibited})
         tuva::Check(locator->RegisterLocator(
@@ -139,7 +139,7 @@ TEST_F(ServiceLocatorTest, RegisteredLocatorsAreAskedInOrderUntilOneAnswers) {
     EXPECT_EQ(AskForUnknown(), tuva::eProhibited);
 }
 
-TEST_F(ServiceLocatorTest, UnregisteringWaitsForOtherThreadsOnly) {
+TEST_F(ServiceLocatorTest, WaitsForOtherThreadsWhenUnregisteringALocator) {
     std::promise<void> inside, leave;
     const auto slow =
         tuva::Make<Answering>([&] { return inside.set_value(), leave.get_future().wait(), tuva::eNotReady; });
@@ -158,7 +158,7 @@ TEST_F(ServiceLocatorTest, UnregisteringWaitsForOtherThreadsOnly) {
     EXPECT_EQ(AskForUnknown(), tuva::eNotReady);
 }
 
-TEST_F(ServiceLocatorTest, AnObjectGetsItsSettingsBeforeAnybodyGetsItAndAfterEachChange) {
+TEST_F(ServiceLocatorTest, PassesSettingsToObjectsBeforeUseAndAfterChanges) {
     const auto services = tuva::Make<ServiceManager>(Storage(ClassId{1}),
                                                      tuva::Make<Serializer>(tuva::Make<MetaInfoProvider>()));
     DefineSettingsObject(*locator, *services, {u"Service", kService, tuva::any_struct_t(Settings())},
@@ -170,7 +170,7 @@ TEST_F(ServiceLocatorTest, AnObjectGetsItsSettingsBeforeAnybodyGetsItAndAfterEac
     };
 
     logic = tuva::Make<Thing>();
-    store(u"Logic", true);  // nobody has asked for it yet
+    store(u"Logic", true);  // not requested yet
     Find(kLogic);
     Find(kLogic);
     store(u"Logic", false);

@@ -73,7 +73,7 @@ struct ServiceManagerTest : testing::Test {
     std::unique_ptr<PersistentStorages> storages;
 };
 
-TEST_F(ServiceManagerTest, ChangesAreStoredToldAndKept) {
+TEST_F(ServiceManagerTest, StoresChangesAndNotifiesSubscribers) {
     auto manager = Start();
     const auto sink = tuva::Make<Sink>();
     std::ignore = manager->Subscribe(sink.get());
@@ -87,7 +87,7 @@ TEST_F(ServiceManagerTest, ChangesAreStoredToldAndKept) {
                                               revision);
     };
     EXPECT_EQ(change([](Settings& s) { return s.server = u"a", tuva::sOk; }), tuva::sOk);
-    EXPECT_EQ(change([](Settings&) { return tuva::sOk; }), tuva::sOk);  // nothing new
+    EXPECT_EQ(change([](Settings&) { return tuva::sOk; }), tuva::sOk);  // no change
     EXPECT_EQ(change([](Settings& s) { return s.server = u"b", tuva::eProhibited; }), tuva::eProhibited);
     EXPECT_EQ(sink->servers, (std::vector<tuva::string16_t>{u"a"}));
     EXPECT_EQ(named->names, (std::vector<tuva::string16_t>{u"Vpn"}));
@@ -102,7 +102,7 @@ TEST_F(ServiceManagerTest, ChangesAreStoredToldAndKept) {
     EXPECT_EQ(ServerOf(*manager), u"c");
 }
 
-TEST_F(ServiceManagerTest, ChangesAreToldInTheirOrderAndOutsideEveryLock) {
+TEST_F(ServiceManagerTest, NotifiesInOrderWithoutHoldingALock) {
     const auto manager = Start();
     const auto store = [&](const char16_t* server) {
         return manager->SetServiceSettings(u"Busy", any_struct_t(Settings{true, server}));
@@ -120,7 +120,7 @@ TEST_F(ServiceManagerTest, ChangesAreToldInTheirOrderAndOutsideEveryLock) {
     EXPECT_EQ(sink->servers, (std::vector<tuva::string16_t>{u"first", u"second"}));
 }
 
-TEST_F(ServiceManagerTest, AChangeThatCantBeStoredHasNotHappened) {
+TEST_F(ServiceManagerTest, DiscardsAChangeThatCantBeStored) {
     const auto manager = Start();
     machine.Fail("WriteFile", {.error = 112});
     EXPECT_EQ(manager->SetServiceSettings(u"Vpn", any_struct_t(Settings{true, u"a"})), tuva::eOutOfSpace);
@@ -129,7 +129,7 @@ TEST_F(ServiceManagerTest, AChangeThatCantBeStoredHasNotHappened) {
     EXPECT_EQ(ServerOf(*Start()), u"default");
 }
 
-TEST_F(ServiceManagerTest, FlagsSetTheMembersThatTheyName) {
+TEST_F(ServiceManagerTest, SetsTheRecordMembersThatFlagsName) {
     const auto manager = Start();
     const auto sink = tuva::Make<Sink>();
     std::ignore = manager->Subscribe(sink.get());
@@ -151,7 +151,7 @@ TEST_F(ServiceManagerTest, FlagsSetTheMembersThatTheyName) {
     EXPECT_EQ(sink->servers, (std::vector<tuva::string16_t>{u"flagged", u"next"}));
 }
 
-TEST_F(ServiceManagerTest, WrongRequestsChangeNothing) {
+TEST_F(ServiceManagerTest, RejectsInvalidRequestsWithoutChanges) {
     const auto manager = Start();
     manager->Define(
         {.name = u"Fixed", .clsid = ClassId{0x78}, .defaults = any_struct_t(Settings{}), .constant = true});

@@ -16,14 +16,14 @@ namespace {
 using namespace tuva::app_ctrl;
 using tuva::InterfacePtr;
 
-TEST(HostEnvironmentTest, NamesComeFromTheHostThenTheRegistryThenWindows) {
+TEST(HostEnvironmentTest, LooksUpNamesInTheHostThenRegistryThenWindows) {
     winapi::Machine machine;
     for (const auto* name : {u"Both", u"Stored", u"SystemDrive"})
         machine.registry().SetText(u"HKLM\\Software\\Product", name, u"registry");
     const auto environment = tuva::Make<Environment>(u"Software\\Product");
     environment->Set(u"both", u"%Stored%");
     const std::pair<std::u16string_view, std::u16string_view> cases[] = {
-        {u"%BOTH%", u"%Stored%"},  // one pass
+        {u"%BOTH%", u"%Stored%"},  // expanded only once
         {u"%stored%/%SystemDrive%", u"registry/registry"},
         {u"%SystemRoot%\\x", u"C:\\Windows\\x"},
         {u"%Unknown%, 5% of %Stored%%", u"%Unknown%, 5% of registry%"},
@@ -35,7 +35,7 @@ TEST(HostEnvironmentTest, NamesComeFromTheHostThenTheRegistryThenWindows) {
     }
 }
 
-TEST(ProcessProviderTest, KnowsTheProcessesAndTheirPrograms) {
+TEST(ProcessProviderTest, DescribesProcessesAndTheirPrograms) {
     winapi::Machine machine;
     machine.files().Write(
         u"C:\\game.exe",

@@ -45,7 +45,7 @@ TEST(TimerTest, FollowsTheMachinesClock) {
     EXPECT_EQ(timer->CancelAndWait(often.get()), tuva::sOk);
 }
 
-TEST(AlarmTest, AnActionThatThrowsIsNotCalledAgainAtOnce) {
+TEST(AlarmTest, PausesAfterAnActionThrows) {
     winapi::Machine machine;
     std::atomic<int> calls = 0;
     Alarm alarm;
@@ -57,7 +57,7 @@ TEST(AlarmTest, AnActionThatThrowsIsNotCalledAgainAtOnce) {
     EXPECT_EQ(calls, 1);
 }
 
-TEST(TimerTest, ACallbackMayCancelItself) {
+TEST(TimerTest, LetsACallbackCancelItself) {
     winapi::Machine machine;
     const auto timer = tuva::Make<Timer>();
     tuva::InterfacePtr<Callback> self;
@@ -70,7 +70,7 @@ TEST(TimerTest, ACallbackMayCancelItself) {
     EXPECT_EQ(self->calls, 1);
 }
 
-TEST(TimerTest, CancelAndWaitWaitsAlsoOnTheThreadOfTheLastCall) {
+TEST(TimerTest, WaitsForACanceledCallbackThatThisThreadRanBefore) {
     winapi::Machine machine;
     const auto pools = tuva::Make<ThreadPoolFactory>();
     const auto timer = tuva::Make<Timer>(pools, 2);
@@ -78,11 +78,11 @@ TEST(TimerTest, CancelAndWaitWaitsAlsoOnTheThreadOfTheLastCall) {
     std::promise<void> cancelled;
     int callsAtCancel = 0;
 
-    // Keeps one thread to itself: the other one runs the repeated callback, and then cancels it.
+    // Occupies one thread, so that the other one runs the repeated callback and also cancels it.
     const auto blocker = tuva::Make<Callback>([&] {
         blocked.count_down();
         queued.wait();
-        cancelled.get_future().wait_for(20ms);  // in vain, unless the other returns too early
+        cancelled.get_future().wait_for(20ms);  // times out, unless CancelAndWait returns too early
     });
     std::atomic<bool> ran = false;
     const auto often = tuva::Make<Callback>([&] {
@@ -111,7 +111,7 @@ TEST(TimerTest, CancelAndWaitWaitsAlsoOnTheThreadOfTheLastCall) {
     EXPECT_EQ(often->calls, callsAtCancel);
 }
 
-TEST(RegistryNotifierTest, CallsBackUntilTheWatchIsReleased) {
+TEST(RegistryNotifierTest, CallsBackUntilTheWatchEnds) {
     winapi::Machine machine;
     machine.registry().Create(u"HKLM\\Watched");
     const auto notifier = tuva::Make<RegistryChangeNotifier>();

@@ -11,7 +11,7 @@ namespace {
 
 using namespace tuva;
 
-TEST(PersistentStorageThreadsTest, NothingIsLostWhenManyStoreAtOnce) {
+TEST(PersistentStorageThreadsTest, KeepsAllValuesFromParallelThreads) {
     constexpr int kThreads = 4, kRounds = 50;
     const winapi::Machine machine;
     InterfacePtr<IPersistentStorage> storage;

@@ -1,4 +1,4 @@
-// A thread that sleeps by the machine's clock.
+// A thread that waits by the machine's clock.
 #pragma once
 
 #include <atomic>
@@ -14,11 +14,11 @@
 
 namespace host {
 
-// For a thread of the host that waits by the machine's clock. Throws when there is none to be had.
+// Creates an event for threads that wait by the machine's clock. Throws on failure.
 tuva::windows::Event MakeEvent(bool autoReset);
 
-// Calls an action on a thread of its own: when the time that the last call answered has passed, when the
-// clock jumps, and when it is woken.
+// Calls an action on its own thread: after the delay that the last call returned, when the clock jumps, and
+// after `Wake`.
 class Alarm {
 public:
     using Delay = std::chrono::milliseconds;
@@ -29,8 +29,9 @@ public:
 
     void Start(std::function<Delay()> action);
     void Stop();
-    void Wake();  // at any time
-    // Wakes it, and returns after a whole call, once all alarms sleep; false at the deadline.
+    void Wake();  // allowed at any time
+    // Wakes the alarm, and waits until a new call has ended and all alarms sleep. Returns false at the
+    // deadline.
     bool AwaitCall(Deadline deadline);
 
 private:
@@ -38,7 +39,7 @@ private:
 
     std::function<Delay()> action_;
     const tuva::windows::Event wake_;
-    const std::shared_ptr<void> jumps_;  // of the clock
+    const std::shared_ptr<void> jumps_;  // subscription to clock jumps
     std::atomic<bool> over_ = false;
     std::mutex mutex_;
     std::condition_variable returned_;

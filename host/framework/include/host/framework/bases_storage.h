@@ -1,4 +1,4 @@
-// Bases and data files stand in plain folders of the machine.
+// Provides bases and data files from plain folders.
 #pragma once
 
 #include "tuva/host/bases_storage.h"

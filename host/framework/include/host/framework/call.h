@@ -1,4 +1,4 @@
-// A function as a task for a pool or the timer.
+// Wraps a function as a task for thread pools and timers.
 #pragma once
 
 #include <functional>

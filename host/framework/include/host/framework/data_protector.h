@@ -1,4 +1,4 @@
-// Protects secrets by the system's own means, for any user of the machine.
+// Encrypts secrets through Windows. Any user of the machine can decrypt them.
 #pragma once
 
 #include "tuva/host/data_protector.h"

@@ -1,4 +1,3 @@
-// XML and JSON documents as storages.
 #pragma once
 
 #include "tuva/host/storage.h"
@@ -23,8 +22,8 @@ public:
                                               tuva::InterfacePtr<tuva::IStorage>& storage) override;
 };
 
-// Shows what an XML file with the root "Settings" holds at each call, packed or not; without the file that
-// root is empty.
+// Reads an XML file with the root "Settings", packed or not, on each call. If the file is missing, the root
+// is empty.
 class UpdatableSettingsSource final : public tuva::Implements<tuva::IUpdatableSettingsSource> {
 public:
     explicit UpdatableSettingsSource(tuva::string16_t path) : path_(std::move(path)) {}

@@ -1,5 +1,5 @@
-// Names in texts, such as %ProductRoot%: the host's own, the product's in the registry, then those of
-// Windows.
+// Expands names such as %ProductRoot%: first the host's own, then the product's in the registry, then those
+// of Windows.
 #pragma once
 
 #include <map>
@@ -11,7 +11,7 @@ namespace host {
 
 class Environment final : public tuva::Implements<tuva::IEnvironment> {
 public:
-    // Values of the product stand below this key, under HKEY_LOCAL_MACHINE.
+    // The product's values are in this key, relative to HKEY_LOCAL_MACHINE.
     explicit Environment(std::u16string productKey) : productKey_(std::move(productKey)) {}
 
     tuva::result_t ExpandEnvironmentVars(std::u16string_view text, tuva::string16_t& expanded) override;
@@ -23,7 +23,7 @@ private:
 
     const std::u16string productKey_;
     std::mutex mutex_;
-    std::map<std::u16string, std::u16string> values_;  // by name in upper case
+    std::map<std::u16string, std::u16string> values_;  // by uppercase name
 };
 
 }  // namespace host

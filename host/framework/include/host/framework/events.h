@@ -1,4 +1,4 @@
-// An event that the host fires, as a service to subscribe with.
+// A service for subscribing to an event that the host fires.
 #pragma once
 
 #include "tuva/event_list.h"

@@ -1,4 +1,4 @@
-// Whole files of the machine.
+// Reads and replaces whole files.
 #pragma once
 
 #include "tuva/windows/filesystem.h"
@@ -6,9 +6,9 @@
 namespace host {
 
 tuva::result_t LoadFile(const tuva::string16_t& path, tuva::string8_t& content);
-using tuva::filesystem::IsMissing;  // of what LoadFile answers
+using tuva::filesystem::IsMissing;  // for results of LoadFile
 
-// Whatever happens meanwhile, the file holds its old content or the new one. Missing folders are made.
+// Replaces the file atomically, and creates missing folders.
 tuva::result_t SaveFile(const tuva::string16_t& path, std::string_view content);
 
 tuva::result_t ReplaceFile(const tuva::string16_t& from, const tuva::string16_t& to);

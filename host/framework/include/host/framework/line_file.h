@@ -1,5 +1,5 @@
-// Files that grow by lines, up to 1 MB: then the older half goes. Its last byte makes a line: one that isn't
-// whole doesn't count. These throw when they fail, and the caller keeps them apart.
+// Files that grow line by line. Above 1 MB, the older half is deleted. An incomplete last line is ignored.
+// Both functions throw on failure, and must not run at the same time.
 #pragma once
 
 #include <string>
@@ -10,7 +10,7 @@
 namespace host {
 
 void AppendLine(std::u16string_view path, std::string_view text);
-// The oldest first; none when there is no such file.
+// Returns the oldest line first, or nothing if there is no file.
 std::vector<std::string> LoadLines(const tuva::string16_t& path);
 
 }  // namespace host

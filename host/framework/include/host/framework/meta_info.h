@@ -1,4 +1,4 @@
-// What component libraries register: descriptors of serializable structures, and other objects.
+// Registries for the serializable structures and other objects of component libraries.
 #pragma once
 
 #include <algorithm>
@@ -9,7 +9,7 @@
 
 namespace host {
 
-// References in the order in which they came.
+// Objects in the order of their registration.
 template <class Interface>
 class Registrations {
 public:
@@ -44,7 +44,7 @@ private:
 class MetaInfoProvider final : public tuva::Implements<tuva::IMetaInfoProvider, tuva::IMetaInfoProviderEx,
                                                        tuva::IMetaInfoProviderRegistry> {
 public:
-    // Own descriptors are asked first, then the registered providers in their order.
+    // Searches `descriptors` first, then the registered providers in order.
     explicit MetaInfoProvider(std::vector<const tuva::SerObjDescriptor*> descriptors = {})
         : descriptors_(std::move(descriptors)) {}
 

@@ -1,4 +1,4 @@
-// Unpacks the gzip form.
+// Unpacks gzip data, and passes on other data.
 #pragma once
 
 #include "tuva/host/packed_io.h"
@@ -11,7 +11,7 @@ public:
     tuva::result_t Unpack(tuva::IIO* packed, tuva::InterfacePtr<tuva::IIO>& unpacked) override;
 };
 
-// What a server does to a file that it delivers packed.
+// Packs a file as a server does.
 std::string Pack(std::string_view content);
 
 }  // namespace host

@@ -1,4 +1,4 @@
-// What components keep over restarts of the service.
+// Storages for data that outlives a restart of the service.
 #pragma once
 
 #include <atomic>
@@ -13,15 +13,15 @@ namespace host {
 
 class Document;
 
-// Every component has a storage of its own, in a file of its own. A Flush that fails takes back what its
-// thread has changed since the last one.
+// Stores each component's data in its own file. If a storage's `Flush` fails, the calling thread's changes
+// since the last flush are undone.
 class PersistentStorages {
 public:
     PersistentStorages(tuva::string16_t folder, tuva::InterfacePtr<tuva::ITracer> tracer);
     ~PersistentStorages();  // flushes
 
     tuva::result_t Open(tuva::ClassId component, tuva::InterfacePtr<tuva::IPersistentStorage>& storage);
-    tuva::result_t Flush();  // writes what nobody has flushed
+    tuva::result_t Flush();  // writes all unsaved changes
 
 private:
     const tuva::string16_t folder_;
@@ -30,7 +30,7 @@ private:
     std::map<tuva::ClassId, std::shared_ptr<Document>> open_;
 };
 
-// Small values under numbers. Every change is on the disk when Set returns.
+// Small values with numbers as names. `Set` writes to the disk before it returns.
 class NumberedValueStore final
     : public tuva::Implements<tuva::INumberedValueStore, tuva::ISecureStorageControl, tuva::IShutdown> {
 public:
@@ -43,7 +43,7 @@ public:
     tuva::result_t PrepareToStop() override;
     tuva::result_t Shutdown() override;
 
-    // How the next calls of RestoreItems end, and what the last one asked for.
+    // The result of the next calls of RestoreItems, and the arguments of the last one.
     void SetRestoreResult(tuva::result_t result) { restoreResult_.store(result); }
     struct Restore {
         tuva::vector_t<tuva::string16_t> items;
@@ -52,7 +52,7 @@ public:
     Restore lastRestore() const;
 
 private:
-    tuva::InterfacePtr<tuva::IStorage> values() const;  // null after the shutdown
+    tuva::InterfacePtr<tuva::IStorage> values() const;  // null after Shutdown
 
     mutable std::mutex mutex_;
     tuva::InterfacePtr<tuva::IStorage> values_;

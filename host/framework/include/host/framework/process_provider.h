@@ -1,4 +1,3 @@
-// The processes of the machine, and the programs that they run.
 #pragma once
 
 #include "tuva/host/processes.h"

@@ -1,4 +1,5 @@
-// Registry keys as storages: a node is a key, a value a registry value, and everything is written at once.
+// Opens registry keys as storages: nodes are keys, and values are registry values. Writes changes
+// immediately.
 #pragma once
 
 #include "tuva/host/storage.h"

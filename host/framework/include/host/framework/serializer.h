@@ -1,4 +1,4 @@
-// Structures as bytes and in storages, by their descriptors alone.
+// Serializes structures to bytes and storages, by their descriptors.
 #pragma once
 
 #include "tuva/host/serialization.h"
@@ -9,7 +9,7 @@ class Serializer final
     : public tuva::Implements<tuva::IBinarySerializer, tuva::ISerializerFactory, tuva::IBufferSerializer,
                               tuva::IStructureXmlSerializer, tuva::IStructureSerializerFactory> {
 public:
-    // The provider is asked for structures that are held with their type.
+    // `types` provides the descriptors of structures that are stored with their type.
     explicit Serializer(tuva::InterfacePtr<tuva::IMetaInfoProvider> types) : types_(std::move(types)) {}
 
     tuva::result_t Serialize(const void* structure, const tuva::SerObjDescriptor& descriptor,

@@ -1,4 +1,5 @@
-// The registry of all services: the host's own, the module's objects, and the locators that components add.
+// Provides all services: the host's own, the module's objects, and those of locators that components
+// register.
 #pragma once
 
 #include <atomic>
@@ -21,7 +22,6 @@ namespace host {
 class ServiceLocator final : public tuva::Implements<tuva::IServiceLocator, tuva::IServiceLocatorRegistry,
                                                      tuva::IGarbageCollector, tuva::IUnusedServiceCollector> {
 public:
-    // Serves an object of the host under the id of interface I.
     template <class I>
     void Add(tuva::InterfacePtr<I> service, std::uint32_t key = 0) {
         void* const address = service.get();
@@ -30,24 +30,24 @@ public:
     void Add(tuva::InterfaceId iid, std::uint32_t key, tuva::InterfacePtr<tuva::IObject> owner,
              void* address);
 
-    // Serves it under every interface that it implements, and what those extend.
+    // Adds the object for each interface that it implements, including base interfaces.
     template <class T>
     void AddAll(const tuva::InterfacePtr<T>& service) {
         AddImplemented(service.get());
     }
 
-    // Runs once for the service under this id, at its first look-up, before anybody gets it from here.
+    // Runs `start` once, before any caller receives the service.
     void SetStart(tuva::InterfaceId iid, std::function<void()> start);
 
-    // Where the module's objects come from; null takes them away.
+    // Sets the source of the module's objects; null removes it.
     void SetModule(std::function<tuva::module::GetObjectFactory> getObjectFactory);
-    // Makes the storage of a component, which each class of the module has for itself.
+    // Opens a component's storage. Each class of the module has its own.
     using StorageOf = std::function<tuva::InterfacePtr<tuva::IPersistentStorage>(tuva::ClassId)>;
     void SetStorage(StorageOf storageOf);
-    // Runs once for a new object of this class of the module, before anybody gets it from here.
+    // Runs once for the module's object of a class, before any caller receives the object.
     using Initializer = std::function<tuva::result_t(tuva::IObject&)>;
     void SetInitializer(tuva::ClassId clsid, Initializer initializer);
-    // False until that has begun, and when the object has been freed.
+    // Returns true from the start of the initializer until the object is freed.
     bool IsInitialized(tuva::ClassId clsid);
 
     tuva::result_t GetInterface(tuva::InterfaceId iid, std::uint32_t serviceKey, void** out) override;
@@ -56,10 +56,10 @@ public:
     tuva::result_t UnregisterLocator(tuva::IServiceLocator* locator) override;
 
     tuva::result_t Collect() override { return FreeUnusedServices(); }
-    // Releases the module's objects that only the host holds.
+    // Releases the module's objects that only the host references.
     tuva::result_t FreeUnusedServices() override;
 
-    // Gives everything up: the module's objects first.
+    // Releases all services, beginning with the module's objects.
     void Close();
 
 private:
@@ -72,13 +72,13 @@ private:
     };
     struct Registered {
         tuva::InterfacePtr<tuva::IServiceLocator> locator;
-        std::vector<std::thread::id> users = {};  // of the look-ups that are inside
+        std::vector<std::thread::id> users = {};  // threads that are calling the locator
     };
     struct Initialization {
         tuva::result_t RunOnce(tuva::IObject& object);
 
         Initializer run;
-        std::recursive_mutex running;  // the object may ask for itself meanwhile
+        std::recursive_mutex running;  // the object may request itself
         std::atomic<bool> begun = false;
     };
 
@@ -103,7 +103,7 @@ private:
     std::condition_variable lookUpEnded_;
     std::map<Key, Service> services_;
     std::map<tuva::ClassId, tuva::InterfacePtr<tuva::IObject>> moduleObjects_;
-    std::map<tuva::ClassId, Initialization> initializations_;  // only grows
+    std::map<tuva::ClassId, Initialization> initializations_;  // only grows, so pointers stay valid
     std::vector<std::shared_ptr<Registered>> locators_;
     std::function<tuva::module::GetObjectFactory> getObjectFactory_;
     StorageOf storageOf_;

@@ -1,4 +1,4 @@
-// The settings records of services: kept on disk, changed one at a time, and told about.
+// Stores the settings records of services, and notifies subscribers of changes.
 #pragma once
 
 #include <deque>
@@ -15,13 +15,13 @@ namespace host {
 struct ServiceDefinition {
     std::u16string name;
     tuva::ClassId clsid{};
-    tuva::any_struct_t defaults;  // empty: a service without settings
-    bool constant = false;        // SetServiceSettings refuses it
-    // Hands a record that was stored to the object of the module that works by it.
+    tuva::any_struct_t defaults;  // empty if the service has no settings
+    bool constant = false;        // SetServiceSettings and SetFlags refuse changes
+    // Passes a newly stored record to the module's object that uses it.
     std::function<void(const tuva::any_struct_t& settings)> deliver = {};
-    std::vector<std::string> profiles = {};  // of the older framework, which work by the record
-    bool isUsersChoice = false;              // only such settings go into a user's file, and come from one
-    // Puts what no user can choose back into a record out of such a file.
+    std::vector<std::string> profiles = {};  // of the older framework, which use the record
+    bool isUsersChoice = false;              // only such settings are exported to and imported from files
+    // Replaces values in an imported record that users can't choose with the product's own.
     std::function<void(tuva::any_struct_t& imported, const tuva::any_struct_t& own)> restore = {};
 };
 
@@ -34,7 +34,7 @@ public:
 
     void Define(ServiceDefinition definition);
     std::vector<const ServiceDefinition*> GetDefinitions();
-    // The record that a service of the host starts with, as the module wants it.
+    // Returns the record with which a service of the host starts, as customized by the module.
     tuva::any_struct_t GetStartSettings(std::u16string_view name);
 
     tuva::result_t GetServiceSettings(std::u16string_view name, tuva::any_struct_t& settings) override;
@@ -66,9 +66,9 @@ private:
     };
     struct Service {
         ServiceDefinition definition;
-        tuva::any_struct_t stored;  // empty: nothing was stored yet
+        tuva::any_struct_t stored;  // empty if nothing was stored yet
         std::uint32_t revision = 0;
-        std::recursive_mutex updates;  // one change at a time
+        std::recursive_mutex updates;  // allows one change at a time
         std::deque<Change> untold;
         bool telling = false;
         tuva::EventList<tuva::ISettingsChangedEvent> subscribers;
@@ -86,7 +86,7 @@ private:
 
     const tuva::InterfacePtr<tuva::IStorage> storage_;
     const tuva::InterfacePtr<tuva::ISerializerFactory> serializers_;
-    std::mutex mutex_;  // guards the records; the list itself only grows
+    std::mutex mutex_;  // guards the services, which are never removed
     std::map<tuva::ClassId, Service> services_;
     tuva::EventList<tuva::ISettingsChangedEvent> changes_;
     tuva::EventList<tuva::IServiceSettingsEvents> starts_;

@@ -1,4 +1,4 @@
-// Objects of the module that work by a settings record, which the host keeps for them.
+// Connects objects of the module to the settings records that the host stores for them.
 #pragma once
 
 #include "host/framework/service_locator.h"
@@ -22,9 +22,9 @@ tuva::result_t Hand(tuva::IObject& object, tuva::result_t (I::*operation)(Settin
 
 }  // namespace detail
 
-// The object of the definition's class gets the stored record through `init` before anybody gets the object,
-// and every later record through `set`, as long as it exists. Others wait for `init`, so that only takes the
-// record over.
+// The module's object of the definition's class receives the stored record through `init` before any caller
+// receives the object, and later records through `set`. Other threads wait for `init`, so it must only accept
+// the record.
 template <class Init, class Set>
 void DefineSettingsObject(ServiceLocator& locator, ServiceManager& services, ServiceDefinition definition,
                           Init init, Set set) {

@@ -1,18 +1,21 @@
-// How the host keeps data. A read that fails is not "no file"; a write is whole or not at all; a change that
-// answered a failure has not happened; damage is noticed, kept beside, and said on the console, and so is a
-// store that somebody else has removed.
+// How the host stores data:
 //
-// What is missing or damaged never counts as consent, nor as "no password". Store first, then change what is
-// in memory and tell others. No other code keeps data for a folder of the host:
+// - A failed read doesn't mean that the file is missing.
+// - A write is complete or doesn't happen. A change that returns a failure hasn't happened.
+// - Damaged files are kept under another name. The console reports them, and also stores that others removed.
+// - Missing or damaged data never counts as consent, nor as "no password".
+// - Store a change first. Then change memory, and notify others.
 //
-//   Require(Commit(*host.storage, [&] { ... }));  // nodes and values: all are on the disk, or none
-//   Require(LoadStore(path, read));               // a file of its own, with a checksum
+// All folders of the host store their data through these functions:
+//
+//   Require(Commit(*host.storage, [&] { ... }));  // nodes and values: all are written, or none
+//   Require(LoadStore(path, read));               // a file with a checksum
 //   Require(SaveStore(path, content));
 //
-// A component's IPersistentStorage does the same: a Flush that fails takes back what its thread has changed,
-// and the console says so. Files that people read or edit go through LoadFile, IsMissing and SaveFile, those
-// that grow by lines through AppendLine. The installation writes a thing before it notes it. winapi::Notice
-// says a line on the console from anywhere, and PlainWords makes one of any exception.
+// A component's IPersistentStorage works the same way: if a Flush fails, its thread's changes are undone, and
+// the console reports it. Use LoadFile, IsMissing, and SaveFile for files that people read or edit, and
+// AppendLine for files that grow line by line. The installation writes data before it records that it did.
+// winapi::Notice prints a line on the console from any code, and PlainWords describes any exception in one.
 #pragma once
 
 #include <functional>
@@ -21,25 +24,26 @@
 
 namespace host {
 
-// Changes nodes and values of a persistent storage, and flushes it: all of that happens, or nothing when
-// `change` throws or the disk refuses. Nobody else's flush stores a part of it.
+// Runs `change` on nodes and values of a persistent storage, and flushes it. If either fails, all these
+// changes are undone. No other flush stores only a part of them.
 //
 //   Require(Commit(*host.storage, [&] { tuva::Check(node->SetValue("Count", count + 1)); }));
 //   ++count;
 tuva::result_t Commit(tuva::IStorage& storage, const std::function<void()>& change);
 
-// A store in a file of its own, in any form.
+// Saves any content as a store in its own file.
 tuva::result_t SaveStore(const tuva::string16_t& path, std::string_view content);
-// `read` gets what was saved, unless there is no such file or it is damaged. It throws when it understands
-// nothing of it, and answers false when it had to leave out a part. A failure means that the file is there
-// and can't be read now: the caller must not go on as if it were empty.
+// Passes the saved content to `read`, unless the file is missing or damaged. `read` throws if it can't use
+// any of the content, and returns false if it had to skip a part. On failure, the file exists but can't be
+// read now, so the caller must not treat it as empty.
 tuva::result_t LoadStore(const tuva::string16_t& path,
                          const std::function<bool(std::string_view content)>& read);
-// One that isn't there is no failure.
+// Succeeds if the file is missing.
 tuva::result_t DeleteStore(const tuva::string16_t& path);
-// Says on the console that a change is lost: some components only trace that.
+// Reports a lost change on the console, because some components only trace it.
 void SayNotStored(tuva::result_t reason);
-// Nobody will miss this store, or those of this folder. For who removes them in another way.
+// Call this before you remove a store, or a folder with stores, without DeleteStore. Otherwise, it is
+// reported missing.
 bool ForgetStores(std::u16string_view path);
 
 }  // namespace host

@@ -1,4 +1,4 @@
-// What the host tells the module of the machine it runs on.
+// Information about the machine, and control of the product's Windows service.
 #pragma once
 
 #include <atomic>
@@ -18,7 +18,7 @@ namespace host {
 
 class SystemInfoProvider final : public tuva::Implements<tuva::ISystemInfoProvider> {
 public:
-    // Remembers there which Windows it was at the last start.
+    // Compares the Windows version with the one that the last start stored.
     explicit SystemInfoProvider(tuva::IStorage& storage);
 
     tuva::result_t GetDiagnosticMode(std::uint32_t& mode) override;
@@ -40,12 +40,11 @@ private:
     std::optional<tuva::string16_t> additionalSystemId_;
 };
 
-// The service's place among the services of Windows.
 class ServiceControl final : public tuva::Implements<tuva::IServiceControl, tuva::IRestartControl> {
 public:
     enum class AfterStop { Nothing, Restart, Reboot };
 
-    // `onStopRequest` is called on the thread that asks, and must not stop the product there.
+    // `onStopRequest` is called on the thread that requests the stop, and must not stop the product there.
     explicit ServiceControl(std::u16string_view service, std::function<void()> onStopRequest = {});
 
     tuva::result_t SetAutoStartMode(bool automatic) override;
@@ -56,9 +55,8 @@ public:
     tuva::result_t RebootOs() override;
 
     void SetRunMode(std::uint32_t mode) { runMode_ = mode; }
-    // Returns once the product has called StopService.
     void AwaitStopRequest() const { stopRequested_.wait(false); }
-    AfterStop afterStop() const { return afterStop_; }  // for who runs the service
+    AfterStop afterStop() const { return afterStop_; }  // for the code that runs the service
 
 private:
     void Update() const;
@@ -71,7 +69,6 @@ private:
     std::atomic<AfterStop> afterStop_ = AfterStop::Nothing;
 };
 
-// Watches registry keys with one thread for all of them.
 class RegistryChangeNotifier final : public tuva::Implements<tuva::IRegistryChangeNotifier> {
 public:
     RegistryChangeNotifier();

@@ -1,4 +1,3 @@
-// Thread pools for the module.
 #pragma once
 
 #include <chrono>
@@ -10,7 +9,7 @@ namespace host {
 
 using Deadline = std::chrono::steady_clock::time_point;  // in real time
 
-// Its pools share their threads. New ones start while all others are busy, so no pool waits for another.
+// All pools share their threads. A new thread starts if all others are busy, so no pool waits for another.
 class ThreadPoolFactory final : public tuva::Implements<tuva::IThreadPoolFactory> {
 public:
     ThreadPoolFactory();
@@ -18,7 +17,7 @@ public:
     tuva::result_t CreateThreadPool(const tuva::ThreadPoolParameters& parameters,
                                     tuva::InterfacePtr<tuva::IThreadPool>& pool) override;
 
-    // Returns when none of its pools has a task; false at the deadline.
+    // Waits until no pool has a task. Returns false at the deadline.
     bool AwaitIdle(Deadline deadline);
     std::uint64_t tasksAdded() const;
 

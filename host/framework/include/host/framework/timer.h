@@ -1,4 +1,4 @@
-// Timers by the machine's clock.
+// Timers that follow the machine's clock.
 #pragma once
 
 #include <condition_variable>
@@ -13,7 +13,7 @@ namespace host {
 
 class Timer final : public tuva::Implements<tuva::ITimer> {
 public:
-    // The threads for callbacks start only while all others are busy.
+    // Limits the threads for callbacks, which start only when needed.
     explicit Timer(tuva::InterfacePtr<ThreadPoolFactory> pools = tuva::Make<ThreadPoolFactory>(),
                    std::uint32_t threads = 256);
     ~Timer() override;
@@ -23,7 +23,7 @@ public:
     tuva::result_t Cancel(tuva::IRunnable* callback) override;
     tuva::result_t CancelAndWait(tuva::IRunnable* callback) override;
 
-    // Returns when nothing is due and nothing runs, here and in all pools; false at the deadline.
+    // Waits until no callback is due or running, and all pools are idle. Returns false at the deadline.
     bool AwaitDue(Deadline deadline = Deadline::max());
 
 private:
@@ -32,13 +32,13 @@ private:
         tuva::InterfacePtr<tuva::IRunnable> callback;
         bool armed = false;
         Milliseconds due = 0;
-        Milliseconds period = 0;  // 0: once
+        Milliseconds period = 0;  // 0 if it runs only once
         bool running = false;     // or waiting for a thread of the pool
-        std::thread::id runner;   // only during the call
+        std::thread::id runner;   // set only during the call
     };
 
     tuva::result_t Arm(tuva::IRunnable* callback, Milliseconds delay, Milliseconds period);
-    Alarm::Delay StartDue();  // answers when the next one is due
+    Alarm::Delay StartDue();  // returns the time until the next one is due
     void Run(tuva::IRunnable* callback);
 
     const tuva::InterfacePtr<ThreadPoolFactory> pools_;

@@ -1,4 +1,3 @@
-// Tokens of the machine's users.
 #pragma once
 
 #include "tuva/host/token_provider.h"

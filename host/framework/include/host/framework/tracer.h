@@ -1,4 +1,4 @@
-// Traces of the product, in a file that people read.
+// Writes the product's traces to text files.
 #pragma once
 
 #include <atomic>
@@ -10,7 +10,7 @@
 
 namespace host {
 
-// Lines "time level thread component message". The file is made when the first of them comes.
+// Writes lines "time level thread component message". The first line creates the file.
 class Tracer final : public tuva::Implements<tuva::ITracer, tuva::ITracerConfigurator> {
 public:
     explicit Tracer(const std::filesystem::path& file = {}, std::uint32_t level = 0);
@@ -23,13 +23,13 @@ public:
     tuva::result_t GetTraceLevel(std::uint32_t& level) override { return level = level_, tuva::sOk; }
     tuva::result_t SetTraceLevel(std::uint32_t level) override { return SetLevel(level), tuva::sOk; }
     tuva::result_t GetTracerChannel(tuva::InterfacePtr<tuva::ITracerChannel>& channel) override;
-    // In place of the file.
+    // The channel replaces the files.
     tuva::result_t SetTracerChannel(tuva::ITracerChannel* channel) override;
 
     void SetLevel(std::uint32_t level);
-    // A second file with a level of its own, in place of the last such one; level 0 closes it.
+    // Sets a second file with its own level, in place of the previous one. Level 0 closes it.
     void SetLog(const std::filesystem::path& file, std::uint32_t level);
-    std::uint32_t level() const { return level_; }  // the higher of the two
+    std::uint32_t level() const { return level_; }  // the higher of the two levels
 
 private:
     class Files;

@@ -1,4 +1,4 @@
-// Shows the child nodes of a storage as its values.
+// Presents the child nodes of a storage as its values.
 #pragma once
 
 #include "tuva/host/values_free_storage.h"
