@@ -29,7 +29,7 @@ struct Caller {
     Role role = Role::Other;
 };
 
-// Nothing for a stranger, and when anything fails.
+// Returns nothing for other vendors' programs, or on failure.
 std::optional<Caller> Admit(Host& host) {
     Caller caller;
     if (winapi::I_RpcBindingInqLocalClientPID(nullptr, &caller.process) != 0) return std::nullopt;
@@ -56,7 +56,7 @@ class LoginToken final : public tuva::Implements<IAuthenticationToken, IPassword
 public:
     LoginToken(tuva::IServiceLocator& locator, const tuva::PasswordAnswer& login) {
         {
-            const tuva::windows::RevertToSelfScope asService;  // the logic may be created here
+            const tuva::windows::RevertToSelfScope asService;  // this may create the logic
             handler_ = tuva::Get<product_platform::IPHandler>(locator);
         }
         tuva::Check(
@@ -90,7 +90,7 @@ public:
     Rights(tuva::IServiceLocator& locator, const tuva::PasswordAnswer* login)
         : protection_(tuva::Get<IPasswordProtectionManager>(locator)), token_(MakeToken(locator, login)) {}
 
-    // Without a login nobody waits for a no: a program may only want to know what it may do.
+    // Refusals without a login aren't delayed, because a program may just be checking its permissions.
     result_t Check(Reason reason) override {
         const result_t enabled = protection_->IsPasswordProtectionEnabled();
         return enabled == tuva::sOk ? token_->IsValid(reason) : enabled;
@@ -158,7 +158,7 @@ result_t AccessPoint::OpenShell(const tuva::PasswordAnswer* login, Shell& shell)
     return tuva::Guarded(host_.tracer.get(), [&] {
         if (!Admit(host_)) return tuva::eAccessDenied;
         shell.token = MakeToken(*host_.locator, login);
-        const tuva::windows::RevertToSelfScope asService;  // the logic may be created here
+        const tuva::windows::RevertToSelfScope asService;  // this may create the logic
         return tuva::GetInterfaceNoThrow(*host_.locator, shell.facade);
     });
 }
@@ -189,7 +189,7 @@ result_t AccessPoint::OpenReports(
 result_t AccessPoint::OpenSupportTools(InterfacePtr<support_tools::ISupportToolsInfoCollector>& tools) const {
     return tuva::Guarded(host_.tracer.get(), [&] {
         if (!Admit(host_)) return tuva::eAccessDenied;
-        const tuva::windows::RevertToSelfScope asService;  // the logic may be created here
+        const tuva::windows::RevertToSelfScope asService;  // this may create the logic
         return tuva::GetInterfaceNoThrow(*host_.locator, tools);
     });
 }

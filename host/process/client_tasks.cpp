@@ -17,7 +17,7 @@ using tuva::result_t;
 
 constexpr std::uint32_t kTimeToAnswer = 5000;  // ms
 
-// In the processes of clients. One that hangs does so until its process ends, and not only the service.
+// Threads of client processes. A thread that hangs ends with its process, which may outlive the service.
 class ClientThreads {
 public:
     void Start(std::function<void()> call) {
@@ -36,15 +36,14 @@ private:
 class ClientHandler;
 
 struct Client {
-    std::mutex mutex;                  // guards all of this, and what its messages say of themselves
-    std::condition_variable answered;  // or nobody waits for that any longer
+    std::mutex mutex;                  // guards this struct, and the states of its deliveries
+    std::condition_variable answered;  // also notified when the wait is over
     bool hasLeft = false;
-    // By what they stand for. The product alone keeps them alive: a handler that holds its facade goes when
-    // the product lets go of it.
+    // Wrappers, by the client's handlers. Only the product keeps them alive, so that handlers that hold their
+    // facade can be destroyed.
     std::map<IOstrelMessageHandler*, ClientHandler*> handlers;
 };
 
-// A message on its way, and the answer.
 class Delivery {
 public:
     Delivery(std::shared_ptr<Client> client, InterfacePtr<IOstrelMessageHandler> handler,
@@ -57,7 +56,7 @@ public:
           parameter_(parameter) {}
 
     void Run() {
-        result_ = tuva::Guarded(nullptr, [&] {  // the service may have ended
+        result_ = tuva::Guarded(nullptr, [&] {  // no tracer: the service may have ended
             return handler_->HandleMessage(messageClass_, id_, sendPoint_, parameter_, decided_);
         });
         handler_.reset();
@@ -69,7 +68,8 @@ public:
         std::scoped_lock lock(client_->mutex);
         return answered_;
     }
-    // False when nobody waits any longer. A client that leaves in its handler would wait for this in turn.
+    // Returns false at the timeout, or if the client has left. Otherwise, a client that leaves inside its
+    // handler would wait forever.
     bool Await() {
         std::unique_lock lock(client_->mutex);
         client_->answered.wait(lock, [&] { return answered_ || late_ || client_->hasLeft; });
@@ -96,10 +96,10 @@ private:
     Blob parameter_;
     bool decided_ = false;
     result_t result_{};
-    bool answered_ = false, late_ = false;  // under the client's lock
+    bool answered_ = false, late_ = false;  // guarded by the client's mutex
 };
 
-// A client that doesn't answer has no say, and hears nothing more until it does.
+// If a client doesn't answer in time, its answer is ignored. Until it answers, it receives only questions.
 class ClientHandler final : public tuva::Implements<IOstrelMessageHandler> {
 public:
     ClientHandler(Host& host, IOstrelMessageHandler* handler, std::shared_ptr<Client> client)
@@ -115,7 +115,7 @@ public:
 
     result_t HandleMessage(MessageClass messageClass, MessageId id, std::int64_t sendPoint, Blob& parameter,
                            bool& decided) override {
-        if (messageClass == MessageClass::Questions)  // the user may take his time
+        if (messageClass == MessageClass::Questions)  // users may take their time
             return handler_->HandleMessage(messageClass, id, sendPoint, parameter, decided);
         return tuva::Guarded(tuva::ModuleTracer(), [&] {
             if (Hangs()) return tuva::sOk;
@@ -185,12 +185,12 @@ public:
     }
 
 private:
-    // Always the same one for a handler: the product tells them apart by their addresses.
+    // Always returns the same wrapper for a handler, because the product compares addresses.
     InterfacePtr<ClientHandler> Limited(IOstrelMessageHandler* handler) {
         if (!handler) return {};
         std::scoped_lock lock(client_->mutex);
         ClientHandler*& known = client_->handlers[handler];
-        // The first reference of all: it is on its way out, and waits for the lock.
+        // If this is the only reference, the wrapper's destructor is already waiting for the lock.
         if (known && known->AddRef() > 1) return InterfacePtr<ClientHandler>::Adopt(known);
         auto limited = tuva::Make<ClientHandler>(host_, handler, client_);
         known = limited.get();

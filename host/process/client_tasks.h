@@ -1,5 +1,5 @@
-// The facade that a client in another process gets. The service doesn't wait for ever for what that process
-// does with a message.
+// The facade for clients in other processes. Limits how long the service waits for a client to handle a
+// message.
 #pragma once
 
 #include "host/process/host.h"

@@ -16,7 +16,7 @@ using tuva::result_t;
 
 namespace {
 
-constexpr std::chrono::milliseconds kLook{200};  // how often for what ends a wait before its time
+constexpr std::chrono::milliseconds kLook{200};  // interval for checking whether a wait must end early
 
 }  // namespace
 
@@ -38,7 +38,7 @@ Host::Host(const Module& module, Packages packages, World& world, const HostOpti
     try {
         Install();
         AddServices(options);
-        locator->SetModule(module_.getObjectFactory);  // stored settings may hold its records
+        locator->SetModule(module_.getObjectFactory);  // stored settings may contain the module's records
         TakeStep(&Package::serve);
         TakeStep(&Package::defineSettings);
     } catch (...) {
@@ -62,11 +62,11 @@ Host::~Host() {
 
 void Host::Install() {
     winapi::Files& files = winapi::Machine::Current().files();
-    // Before the first installation any user could have put files there that the service would trust.
+    // Before the first installation, any user could have put files there that the service would trust.
     if (!files.Exists(kProductFolder))
         for (const char16_t* folder : {kCompanyDataRoot, kDataRoot, kDataFolder}) RemoveFolderOfUser(folder);
     files.MakeFolder(kProductFolder);
-    InstallFolder(kDataRoot, Readers::Users);  // user interfaces look there for one another
+    InstallFolder(kDataRoot, Readers::Users);  // user interfaces use it to detect each other
     InstallFolder(kDataFolder, Readers::Administrators);
     for (const Package* package : packages)
         for (const auto& [name, value] : package->variables) InstallVariable(name, value);
@@ -80,7 +80,7 @@ void Host::TakeStep(void (*Package::*step)(Host&)) {
 }
 
 void Host::Close() {
-    locator->Close();  // what is left of the module still uses the rest
+    locator->Close();  // first, because remaining objects of the module use the rest
     objects_.Clear();
     framework.reset();
     winapi::Machine::Current().EndOwnProcess();
@@ -106,17 +106,17 @@ void Host::Start() {
 void Host::Stop() {
     if (!std::exchange(loaded_, false)) return;
     running_ = false;
-    framework->EnableSchedules(false);  // what falls due while the product stops waits for its next start
-    for (const Package* package : packages)  // none of them keeps the product from its stop
+    framework->EnableSchedules(false);       // schedules that become due from here on wait for the next start
+    for (const Package* package : packages)  // their failures don't prevent the stop
         if (package->beforeStop)
             std::ignore = tuva::Guarded(tracer.get(), [&] { package->beforeStop(*this); });
     if (serviceControl->afterStop() == ServiceControl::AfterStop::Reboot)
         power->Fire(&tuva::ISystemPowerEvents::OnSystemShutdown);
     framework->StopProduct();
-    // After a failed start there is no product object that tells the core.
+    // After a failed start, there is no product object to notify the core.
     if (core_) core_->DestroyLogic();
     core_.reset();
-    // A task that has ended may not have let go of its objects yet.
+    // Finished tasks may not have released their objects yet.
     timer->AwaitDue(std::chrono::steady_clock::now() + std::chrono::seconds(10));
     std::ignore = locator->FreeUnusedServices();
     const result_t unloadable = module_.canUnload();
@@ -143,7 +143,7 @@ bool Host::Settle(std::chrono::milliseconds atMost) {
         }
     };
     const auto awaitTimer = [&] { return await([&](Deadline look) { return timer->AwaitDue(look); }); };
-    // Tasks make schedules due, and schedules add tasks.
+    // Repeat, because tasks make schedules due, and schedules add tasks.
     for (;;) {
         const std::uint64_t added = pools->tasksAdded();
         if (!awaitTimer() || !await([&](Deadline look) { return framework->AwaitDue(look); })) return false;

@@ -23,7 +23,7 @@ std::u16string PathIn(std::u16string_view folder, std::u16string_view name) {
 void RemoveFolderOfUser(std::u16string_view folder) {
     const winapi::Files& files = winapi::Machine::Current().files();
     if (!files.Exists(folder)) return;
-    const std::string owner = files.SecurityOf(folder).owner;  // empty: the system
+    const std::string owner = files.SecurityOf(folder).owner;  // empty if the system owns it
     if (owner.empty() || owner == winapi::kLocalSystem || owner == winapi::kAdministrators) return;
     Require(tuva::filesystem::RemoveWhateverIsAt(folder), "the installation can't remove " +
                                                               std::string(tuva::text::Utf16ToUtf8(folder)) +

@@ -16,7 +16,7 @@ void Find(void* library, const char* name, Function*& function) {
 }  // namespace
 
 Module Module::Load(const std::filesystem::path& file) {
-    // It stays loaded to the end: sanitizers and traces name its functions then.
+    // Keep it loaded, so that sanitizers and traces can name its functions at the end.
     void* const library = dlopen(file.c_str(), RTLD_NOW | RTLD_LOCAL);
     if (!library) throw std::runtime_error(dlerror());
     Module module;

@@ -21,7 +21,7 @@ void* OwnedObjects::Add(std::type_index type, const std::function<std::shared_pt
 
 void OwnedObjects::Clear() {
     for (;;) {
-        std::shared_ptr<void> newest;  // ends outside the lock: it may wait for a thread that needs another
+        std::shared_ptr<void> newest;  // destroyed outside the lock: its threads may need other objects
         std::scoped_lock lock(mutex_);
         if (objects_.empty()) return;
         newest = std::move(objects_.back().second);

@@ -1,4 +1,4 @@
-// What the frameworks' own services need.
+// Configuration of the frameworks' own services.
 #include "host/process/package.h"
 
 #include "host/process/host.h"
@@ -12,7 +12,7 @@
 namespace host::process {
 namespace {
 
-// The product takes what stands before the last backslash for its folder.
+// The product uses the part before the last backslash as its folder.
 constexpr std::u16string_view kProductRoot = u"C:\\Program Files\\Product\\";
 static_assert(kProductRoot.substr(0, kProductRoot.size() - 1) == kProductFolder);
 

@@ -45,7 +45,7 @@ std::string PlainWords(tuva::result_t result) {
 std::string PlainWords(const std::exception& error) {
     std::string words;
     if (const auto* const own = dynamic_cast<const tuva::exception*>(&error)) {
-        // Qualified, because the description of a result's exception ends with the code in digits.
+        // Qualified, because the override in ResultCodeException appends the numeric code.
         if (const auto* const described = dynamic_cast<const tuva::Exception*>(own))
             words = tuva::text::Utf16ToUtf8(described->Exception::GetDescription());
         if (dynamic_cast<const tuva::GetInterfaceException*>(own)) words = MissingService(*own);

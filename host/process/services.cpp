@@ -1,4 +1,4 @@
-// The services of the frameworks. Those of a subject come with its package.
+// Creates the services of the frameworks. Those of a subject are created by its package.
 #include "bl/module/product_service.h"
 #include "bl/module/record_catalog.h"
 #include "host/framework/allocator.h"
@@ -26,7 +26,7 @@ tuva::string16_t DataFile(std::u16string_view name) {
     return tuva::string16_t(PathIn(kDataFolder, name));
 }
 
-// Holds no object of the module, which could not be unloaded then.
+// Holds no object of the module, because that would prevent unloading.
 class ModuleRecords final : public tuva::Implements<tuva::IMetaInfoProviderEx> {
 public:
     explicit ModuleRecords(tuva::InterfacePtr<ServiceLocator> locator) : locator_(std::move(locator)) {}

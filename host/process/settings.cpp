@@ -11,7 +11,6 @@
 namespace host {
 namespace {
 
-// What a test chooses through setters, a person chooses in a file.
 void Apply(Host& host, std::string_view line) {
     const std::size_t sign = line.find('=');
     if (sign == line.npos) throw std::runtime_error("expected Name=value");

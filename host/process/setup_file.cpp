@@ -41,7 +41,8 @@ void CheckSetup(std::string_view json, const tuva::SerObjDescriptor& record) {
     try {
         CheckRecord(nlohmann::json::parse(json), record);
     } catch (const nlohmann::json::parse_error& error) {
-        // "[...] parse error at line 2, column 5: ...; last read: ..."; the file may hold passwords.
+        // From "[...] parse error at line 2, column 5: ...; last read: ...", omit what was read: it may be a
+        // password.
         const std::string_view words = error.what(), before = " at ";
         const std::size_t place = words.find(before) + before.size();
         throw std::runtime_error(std::string(words.substr(place, words.find("; ", place) - place)));

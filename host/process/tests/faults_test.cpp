@@ -1,4 +1,4 @@
-// The whole product while Windows fails it.
+// Tests the whole product while Windows functions fail.
 #include <sys/prctl.h>
 #include <sys/wait.h>
 
@@ -28,7 +28,7 @@ namespace fs = std::filesystem;
 
 using FaultsTest = ProductTest;
 
-// One life of the service as the program leads it; answers all that was said.
+// Starts and stops the service as the program does, and returns all output.
 std::string Live(std::initializer_list<const char*> commands = {}) {
     std::string said;
     try {
@@ -54,21 +54,21 @@ struct Call {
     int number;
 };
 
-// Fails one call after the other, each in a process of its own and on a copy of the same disk: one that hangs
-// or crashes costs only itself.
+// Makes one call after the other fail, each in its own process and on its own copy of the disk, so that hangs
+// and crashes affect only that case.
 struct EachFaultTest : testing::Test {
     ~EachFaultTest() override { fs::remove_all(folder); }
 
-    // Of one life. To fail them all takes long: VESP_THOROUGH=1 asks for that, and VESP_THOROUGH=NAME for all
-    // of one function.
+    // Returns the last call of each function in `usually`. VESP_THOROUGH=1 selects all calls, which takes
+    // long, and VESP_THOROUGH=NAME all calls of one function.
     static std::vector<Call> CallsToFail(const std::set<std::string>& usually) {
         auto before = winapi::CountCalls();
         Live();
         const char* const wish = std::getenv("VESP_THOROUGH");
         std::vector<Call> calls;
         for (const auto& [function, all] : winapi::CountCalls()) {
-            // A thread that can't get its identity back ends the process, rather than go on as somebody else.
-            // And an object of the module that Windows doesn't let go of keeps it from its end.
+            // A thread that can't get its identity back ends the process instead of continuing as another
+            // user. And an object that Windows doesn't release prevents the module from ending.
             if (function == "ImpersonateLoggedOnUser" || function == "IConnectionPoint::Unadvise") continue;
             for (int number = 1, count = all - before[function]; number <= count; ++number)
                 if (wish ? wish == function || wish == std::string("1")
@@ -78,11 +78,11 @@ struct EachFaultTest : testing::Test {
         return calls;
     }
 
-    // `look` must say the same as ever after it.
+    // After each failure, `look` must still return `expected`.
     void FailEach(const std::vector<Call>& calls, const std::function<std::string()>& look,
                   const std::string& expected) {
         std::map<pid_t, Call> running;
-        std::vector<std::string> failed;  // told at the end: a process inherits the failures before it
+        std::vector<std::string> failed;  // reported at the end, because child processes inherit failures
         const auto awaitOne = [&] {
             int status;
             const auto ended = running.extract(wait(&status));
@@ -120,19 +120,19 @@ struct EachFaultTest : testing::Test {
             std::cout << call.function << " " << call.number << ": " << said << std::endl;
             EXPECT_THAT(said, Not(ContainsRegex("\\.cpp|\\.h\\b|Call stack|left objects|damaged|missing")));
             winapi::ForgetFaults();
-            // Only the end of the process would close a file that stays open.
+            // After a failed CloseHandle, the file stays open until the process ends.
             if (call.function != "CloseHandle") EXPECT_EQ(look(), expected);
         }
         fs::remove_all(own);
     }
 
     static constexpr std::size_t kAtOnce = 4;
-    static constexpr unsigned kPatience = 240;  // seconds, on a busy machine
+    static constexpr unsigned kPatience = 240;  // seconds, on a busy computer
     const fs::path folder = testing::TempDir() + "vesp-faults-" + std::to_string(getpid());
     const fs::path disk = folder / "disk";
 };
 
-TEST_F(EachFaultTest, StartAndStopEndInPlainWordsAndLoseNothing) {
+TEST_F(EachFaultTest, ReportsFailuresPlainlyAndKeepsStoredData) {
     const auto look = [] { return Live({"locale", "shortcuts", "tasks", "eula", "machine"}); };
     std::optional<winapi::Machine> machine(winapi::MachineOptions{.root = disk});
     Live({"locale de", "task Updater off", "eula revoke"});
@@ -143,7 +143,7 @@ TEST_F(EachFaultTest, StartAndStopEndInPlainWordsAndLoseNothing) {
     FailEach(calls, look, stored);
 }
 
-TEST_F(EachFaultTest, TheStartAfterAFailedFirstOneIsWhole) {
+TEST_F(EachFaultTest, StartsCompletelyAfterAFailedFirstStart) {
     const auto look = [] { return Live({"ui", "locale", "shortcuts", "eula"}); };
     std::optional<winapi::Machine> machine(std::in_place);
     const std::vector<Call> calls = CallsToFail({"MoveFileExW"});
@@ -153,7 +153,7 @@ TEST_F(EachFaultTest, TheStartAfterAFailedFirstOneIsWhole) {
     FailEach(calls, look, whole);
 }
 
-TEST_F(FaultsTest, AUserInterfaceThatTheProductIsJustStartingEndsWithIt) {
+TEST_F(FaultsTest, StopsAUserInterfaceThatIsJustStarting) {
     Start();
     std::binary_semaphore connects{0};
     machine.Before("QueryFullProcessImageNameW", [&] { connects.release(); });
@@ -163,19 +163,19 @@ TEST_F(FaultsTest, AUserInterfaceThatTheProductIsJustStartingEndsWithIt) {
     EXPECT_FALSE(console().ui.IsRunning());
 }
 
-TEST_F(FaultsTest, AVariableThatCantBeReadIsNotMissing) {
+TEST_F(FaultsTest, ReportsAVariableThatCantBeRead) {
     machine.Fail("RegQueryValueExW", {.error = kDenied, .about = "GuiController"});
     EXPECT_EQ(Live(), "the product's variables can't be read: Access denied\n");
 }
 
-TEST_F(FaultsTest, ProfilesThatCantBeReadNowStay) {
+TEST_F(FaultsTest, KeepsProfilesThatTemporarilyCantBeRead) {
     Live({"task Updater off"});
     machine.Fail("CreateFileW", {.error = kInUse, .about = "profiles.dat"});
     EXPECT_THAT(Live(), testing::EndsWith("\\profiles.dat can't be read: Sharing violation\n"));
     EXPECT_THAT(Live({"tasks"}), ContainsRegex("Updater +turned off"));
 }
 
-TEST_F(FaultsTest, DamagedProfilesAreKeptAndSaidOnce) {
+TEST_F(FaultsTest, KeepsDamagedProfilesAndReportsThemOnce) {
     Live();
     const std::u16string file = PathIn(kDataFolder, u"profiles.dat");
     std::string bytes = machine.files().Read(file);
@@ -186,7 +186,7 @@ TEST_F(FaultsTest, DamagedProfilesAreKeptAndSaidOnce) {
     EXPECT_EQ(Live(), "");
 }
 
-TEST_F(FaultsTest, AnUnknownRecordCostsOnlyItsOwnSettings) {
+TEST_F(FaultsTest, LosesOnlyTheSettingsOfAnUnknownRecord) {
     Live({"task Updater off", "task RollbackUpdate off"});
     const tuva::string16_t file(PathIn(kDataFolder, u"profiles.dat"));
     ost::RegistryKey root;
@@ -206,7 +206,7 @@ TEST_F(FaultsTest, AnUnknownRecordCostsOnlyItsOwnSettings) {
     EXPECT_EQ(Live(), "");
 }
 
-TEST_F(FaultsTest, ATaskThatCantBeSwitchedStaysAsItWas) {
+TEST_F(FaultsTest, KeepsATasksStateWhenStoringFails) {
     Start();
     Run("task Updater off");
     machine.Fail("WriteFile", {.error = kDiskFull, .about = "profiles.dat"});
@@ -216,13 +216,13 @@ TEST_F(FaultsTest, ATaskThatCantBeSwitchedStaysAsItWas) {
     EXPECT_THAT(Run("tasks"), ContainsRegex("Updater +turned off"));
 }
 
-TEST_F(FaultsTest, AFailedFlushIsSaidThoughItsComponentOnlyTracesIt) {
+TEST_F(FaultsTest, ReportsFailedFlushesThatComponentsOnlyTrace) {
     Start();
     machine.Fail("WriteFile", {.error = kDiskFull, .about = "Storage"});
     EXPECT_THAT(Run("eula revoke"), HasSubstr("A change couldn't be saved: Out of space.\n"));
 }
 
-TEST_F(FaultsTest, AStopThatCantStoreSaysSo) {
+TEST_F(FaultsTest, ReportsChangesThatCantBeStoredDuringTheStop) {
     Start();
     ASSERT_EQ(host().storage->SetValue("Unflushed", 1), tuva::sOk);
     machine.Fail("WriteFile", {.error = kDiskFull, .times = 100});
@@ -230,7 +230,7 @@ TEST_F(FaultsTest, AStopThatCantStoreSaysSo) {
     EXPECT_EQ(Settle(), "stop: the last changes can't be saved: Out of space\n");
 }
 
-TEST_F(FaultsTest, FailuresOfCommandsAreOneLine) {
+TEST_F(FaultsTest, ReportsCommandFailuresInOneLine) {
     Start();
     machine.Fail("FindFirstFileExW", {.error = kDenied});
     machine.Fail("FindFirstFileW", {.error = kDenied});

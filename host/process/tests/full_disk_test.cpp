@@ -1,4 +1,3 @@
-// A user who changes things while the disk is full.
 #include "testing/product/product_test.h"
 #include "winapi/machine/calls.h"
 #include "winapi/machine/files.h"
@@ -12,7 +11,7 @@ struct Change {
     std::string said = {}, then = {};
 };
 
-// Each change holds over a restart, or the console says that there is no room.
+// Checks that each change survives a restart, or that the console reports the full disk.
 struct FullDiskTest : ProductTest {
     void ExpectHeldOrRefused(std::vector<Change> changes) {
         for (const char* function :
@@ -22,7 +21,7 @@ struct FullDiskTest : ProductTest {
             const std::string before = Run(change.look);
             for (const std::string& command : change.commands) change.said += command + ": " + Run(command);
             change.then = Run(change.look);
-            if (!IsRefused(change)) EXPECT_NE(change.then, before) << change.said;  // it does something
+            if (!IsRefused(change)) EXPECT_NE(change.then, before) << change.said;  // has an effect
         }
         console().Run("stop");
         Stop();
@@ -36,7 +35,7 @@ struct FullDiskTest : ProductTest {
     }
 };
 
-TEST_F(FullDiskTest, WhatTheUserChanges) {
+TEST_F(FullDiskTest, StoresOrRefusesChangedSettings) {
     Start();
     ExpectHeldOrRefused({
         {{"locale de"}, "locale"},
@@ -66,7 +65,7 @@ TEST_F(FullDiskTest, WhatTheUserChanges) {
     });
 }
 
-TEST_F(FullDiskTest, WhatTheUserTakesBack) {
+TEST_F(FullDiskTest, StoresOrRefusesRevertedSettings) {
     machine.files().Write(u"C:\\Windows\\System32\\drivers\\etc\\hosts", "127.0.0.1 norvane.example\r\n");
     Start();
     for (const char* command :
@@ -88,7 +87,7 @@ TEST_F(FullDiskTest, WhatTheUserTakesBack) {
     });
 }
 
-TEST_F(FullDiskTest, ThePasswordAndTheProxysLogin) {
+TEST_F(FullDiskTest, StoresOrRefusesPasswordAndProxyLogin) {
     Start();
     for (const char* command : {"proxy gate.example:8080", "password set anna secret"}) Run(command);
     ExpectHeldOrRefused({

@@ -10,7 +10,7 @@ using testing::ContainsRegex;
 
 using HostTest = ProductTest;
 
-TEST_F(HostTest, StartsOnAFreshMachineAndLeavesNothing) {
+TEST_F(HostTest, StartsOnANewMachineAndLeavesNoObjects) {
     EXPECT_EQ(Start(), "");
     const std::string status = Run("status");
     EXPECT_THAT(status, HasSubstr("Norvane VPN 21.26.1.404"));
@@ -20,13 +20,13 @@ TEST_F(HostTest, StartsOnAFreshMachineAndLeavesNothing) {
     EXPECT_EQ(Run("status"), "status: the product has stopped\n");
 }
 
-TEST_F(HostTest, SaysWhenAnObjectOfTheModuleIsLeft) {
+TEST_F(HostTest, ReportsRemainingObjectsOfTheModule) {
     Start();
     const auto held = Get<product_platform::IBlCoreService>();
     EXPECT_EQ(Run("stop"), "stop: the module left objects behind after the stop\n");
 }
 
-TEST_F(HostTest, ServesWhatTheProductNeedsAtItsFirstStart) {
+TEST_F(HostTest, ProvidesTheServicesForTheFirstStart) {
     for (const std::uint32_t iid :
          {0x9CCA5603u, 0x6EF3329Bu, 0xEF9425BBu, 0x6DD4BCBBu, 0xFE5341D4u, 0xCCD50778u,
           0x1DAA4E9Au, 0xD7AFC705u, 0x4E2020FDu, 0x039B13C3u, 0x3E301F74u, 0x9F0EFFD8u,
@@ -40,7 +40,7 @@ TEST_F(HostTest, ServesWhatTheProductNeedsAtItsFirstStart) {
     }
 }
 
-TEST_F(HostTest, TheNextRunFindsWhatWasStored) {
+TEST_F(HostTest, KeepsSettingsAfterARestart) {
     Start();
     Run("locale de");
     Run("task Updater off");
@@ -49,7 +49,7 @@ TEST_F(HostTest, TheNextRunFindsWhatWasStored) {
     EXPECT_THAT(Run("tasks"), ContainsRegex("Updater +turned off"));
 }
 
-// The last one to hear of a shutdown of Windows.
+// The last subscriber to be notified when Windows shuts down.
 struct SlowComponent final : tuva::Implements<tuva::ISystemPowerEvents> {
     explicit SlowComponent(std::function<void()> work) : work(std::move(work)) {}
     tuva::result_t OnSystemSuspending() override { return tuva::sOk; }
@@ -58,7 +58,7 @@ struct SlowComponent final : tuva::Implements<tuva::ISystemPowerEvents> {
     const std::function<void()> work;
 };
 
-TEST_F(HostTest, AScheduleThatFallsDueDuringAShutdownWaitsForTheNextStart) {
+TEST_F(HostTest, PostponesSchedulesThatBecomeDueDuringShutdown) {
     Start();
     ost::ITaskScheduler& schedules = *host().framework->taskManager().GetService("scheduler");
     ost::ScheduleSettings inAMinute;
@@ -74,7 +74,7 @@ TEST_F(HostTest, AScheduleThatFallsDueDuringAShutdownWaitsForTheNextStart) {
     EXPECT_EQ(schedules.Get(ost::MessageClass::Schedules, 1, nullptr), ost::sOk);
 }
 
-TEST_F(HostTest, KnowsTheRecordsOfItsFoldersAndOfTheModule) {
+TEST_F(HostTest, FindsRecordsOfTheHostAndTheModule) {
     const auto nameOf = [&](std::uint32_t id) {
         return std::string(GetSerObjDescriptor(*host().locator, tuva::SerId{id}).name);
     };

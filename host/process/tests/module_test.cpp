@@ -1,4 +1,4 @@
-// The library by its exported functions, and how the product sets up its logics.
+// Tests the library's exported functions, and how the product sets up its logics.
 #include "bl/core/lifecycle.h"
 #include "testing/product/product_test.h"
 
@@ -16,7 +16,7 @@ struct ModuleTest : ProductTest {
     InterfacePtr<tuva::IObjectFactory> factory;
 };
 
-TEST_F(ModuleTest, AnswersTheClassesThatItHasAndCountsItsObjects) {
+TEST_F(ModuleTest, CreatesItsClassesAndCountsTheirObjects) {
     EXPECT_EQ(GetFactory(0xBAD1BAD1), tuva::eNotImplemented);
     EXPECT_EQ(factory, nullptr);
     EXPECT_EQ(module.canUnload(), tuva::sOk);
@@ -40,7 +40,7 @@ TEST_F(ModuleTest, AnswersTheClassesThatItHasAndCountsItsObjects) {
     EXPECT_EQ(module.canUnload(), tuva::sOk);
 }
 
-TEST_F(ModuleTest, KnowsLogicsThatTheHostManagesOnlyWhileTheProductRuns) {
+TEST_F(ModuleTest, ProvidesHostManagedLogicsOnlyWhileTheProductRuns) {
     constexpr std::uint32_t kPersistentStorage = 0x84F1C407, kScheduler = 0x96227971;
     EXPECT_EQ(GetFactory(kPersistentStorage), tuva::eNotImplemented);
     Start();
@@ -50,7 +50,7 @@ TEST_F(ModuleTest, KnowsLogicsThatTheHostManagesOnlyWhileTheProductRuns) {
     EXPECT_EQ(GetFactory(kPersistentStorage), tuva::eNotImplemented);
 }
 
-TEST_F(ModuleTest, SetsUpALogicInsideItsCreation) {
+TEST_F(ModuleTest, SetsUpALogicDuringItsCreation) {
     Start();
     const std::string traces = Traces();
     const auto alerts = traces.find("Created logic ShouldShowAlertLogic");

@@ -1,4 +1,3 @@
-// A folder that the test brings along.
 #include "testing/product/product_test.h"
 #include "tuva/windows/environment.h"
 
@@ -27,7 +26,7 @@ struct IRingEvent : tuva::IObject {
 struct Phone {
     explicit Phone(Host& host) : line(host.Get<Line>()), bell(host.Serve<Events<IRingEvent>>()) {}
     ~Phone() {
-        Ring();  // the console has gone
+        Ring();  // the console no longer exists
         Note(line.host, "phone ended");
     }
     void Ring() { bell.Fire(&IRingEvent::OnRing); }
@@ -57,7 +56,7 @@ constexpr Package kPhones{
 
 using PackageTest = ProductTest;
 
-TEST_F(PackageTest, ObjectsLiveWithTheServiceAndTheWorldLonger) {
+TEST_F(PackageTest, DestroysObjectsWithTheServiceButKeepsTheWorld) {
     packages.push_back(&kPhones);
     Start();
     EXPECT_EQ(tuva::GetEnvironmentString(host().environment.get(), "PhoneNumber"), "110");
@@ -69,14 +68,14 @@ TEST_F(PackageTest, ObjectsLiveWithTheServiceAndTheWorldLonger) {
                                      "line made", "before start", "after start"));
 }
 
-TEST_F(PackageTest, AnObjectThatNeedsItselfIsRefused) {
+TEST_F(PackageTest, RejectsAnObjectThatDependsOnItself) {
     struct Egg {
         explicit Egg(World& world) { world.Get<Egg>(); }
     };
     EXPECT_THROW(world.Get<Egg>(), std::logic_error);
 }
 
-TEST_F(PackageTest, SettlingWaitsForAFoldersOwnWork) {
+TEST_F(PackageTest, WaitsForAFoldersOwnWorkWhenSettling) {
     static constexpr Package kBusy{.settle = [](Host&, Deadline) { return false; }};
     packages.push_back(&kBusy);
     EXPECT_FALSE(host().Settle(std::chrono::milliseconds(10)));

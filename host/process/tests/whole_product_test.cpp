@@ -1,7 +1,7 @@
-// Nothing is missing: every class that another process or the host asks the module for, every logic that it
-// names, and whatever these need.
+// Checks that the module has all logics, all classes that the host and other processes request, and
+// everything that these need.
 //
-// The ids stand here as numbers on purpose. They are what the others rely on.
+// The IDs are numbers on purpose, because others rely on these values.
 #include <set>
 #include <sstream>
 
@@ -29,30 +29,30 @@ constexpr std::uint32_t kLogicsOfTheHost[] = {
     0x1C7BD530, 0xB1D40562, 0x6B3036D8, 0x033FC6D8, 0xC024E33D, 0x0D6394D2, 0x1B7409B0,
 };
 
-// Those that this product sets up.
+// Logics that this product sets up.
 constexpr std::uint32_t kLogicsOfTheModule[] = {
     0x5D673CCD, 0x3F5FA45A, 0xE99CF483, 0xF5876B53, 0x2A371E5C, 0x9D37EA75,
     0xC28C7F89, 0xAB32B292, 0xAB59ADD3, 0xFB0F83BD, 0xC8318128, 0x0EA46CF0,
     0x0D9520ED, 0xA128D98C, 0xF843FA8E, 0x0E23B064, 0x5F06ED24,
 };
 
-// What is truly so on a machine where no server answers, and that no update, partner or setup has touched.
+// Expected failures on a machine without servers, updates, setups, or the partner suite.
 constexpr std::string_view kTrueHere[] = {
-    "Startup returned error, err = 0x8000004b",             // the first start ends with the installation
-    "ReadDataFromNode. GetNode failed",                     // nobody has answered an agreement
-    "Failed to send event via ZEPH transport: 0x80000042",  // nor agreed to statistics
+    "Startup returned error, err = 0x8000004b",             // the first start ends after the installation
+    "ReadDataFromNode. GetNode failed",                     // no agreement has an answer
+    "Failed to send event via ZEPH transport: 0x80000042",  // no consent to statistics
     "bl/statistics/error_watch_cache.cpp",                  //
-    "user id: 0x80000063",                                  // nobody is signed in
+    "user id: 0x80000063",                                  // no user is signed in
     "no source has a valid index",                          // no server
     "host/updater/source.cpp",                              // no server
-    "bl/product_update/component_config.cpp",               // no campaign has come
+    "bl/product_update/component_config.cpp",               // no campaign was received
     "GetRegStorage(KeyPath(), storage, false)",             // no setup has run
     "Setup result without ErrorCategory",                   //
     "Skip OEM version check, because Eula is accepted",     //
-    "GetInstalledProductInfo(productId)",                   // no partner
-    "SendAll: feature is missed",                           // nothing has been used
-    "Failed to get full image name, error - 0x8000004c",    // a program doesn't run
-    "!IsStopping()",                                        // what the stop refuses
+    "GetInstalledProductInfo(productId)",                   // no partner suite
+    "SendAll: feature is missed",                           // no feature was used
+    "Failed to get full image name, error - 0x8000004c",    // a program isn't running
+    "!IsStopping()",                                        // refused during the stop
     "The proccess is stopping.",                            //
 };
 
@@ -83,7 +83,7 @@ struct WholeProductTest : ProductTest {
     }
 };
 
-TEST_F(WholeProductTest, HasEveryClassAndLogic) {
+TEST_F(WholeProductTest, ProvidesEveryClassAndLogic) {
     Start();
     for (const std::uint32_t clsid : kServiceObjects) EXPECT_TRUE(Has(clsid)) << std::hex << clsid;
     for (const std::uint32_t clsid : kLogicsOfTheHost) EXPECT_TRUE(Has(clsid)) << std::hex << clsid;
@@ -95,9 +95,9 @@ TEST_F(WholeProductTest, HasEveryClassAndLogic) {
     }
 }
 
-// A logic that misses another one, or a service of the host, says so: at the stop at the latest, which looks
-// up all that the logics require.
-TEST_F(WholeProductTest, MissesNothingFromItsFirstStartToTheStopADayLater) {
+// Logics trace missing dependencies, at the latest during the stop, which looks up everything that they
+// require.
+TEST_F(WholeProductTest, TracesNoUnexpectedFailuresDuringADay) {
     for (int start = 0; start < 2; ++start) {
         Start();
         for (const char* wait : {"clock +3m", "clock +1h", "clock +1d"}) Run(wait);

@@ -1,5 +1,5 @@
-// The only way from another process to the module. Windows says who calls, and only the product's own
-// programs get anything: all others get 0x80000045. What they get stands for a proxy, which offers that one
+// The only way for other processes to reach the module. Windows identifies the caller. All except the
+// product's own programs get 0x80000045. Each returned pointer represents a proxy that offers only this
 // interface.
 #pragma once
 
@@ -23,10 +23,10 @@ namespace host {
 
 inline constexpr char16_t kUiProgram[] = u"%ProductFolder%\\%GuiController%";
 
-// With this command line that program is no user interface, but shows the prompts of the secure desktop.
+// Returns whether the program shows prompts on the secure desktop, instead of being the user interface.
 bool IsPromptHost(std::u16string_view commandLine);
 
-// The processes that the service has started for that. host.Get<PromptProcesses>(); any thread.
+// Processes that the service started for these prompts: host.Get<PromptProcesses>(). Thread-safe.
 class PromptProcesses {
 public:
     void Add(std::uint32_t process) {
@@ -47,20 +47,20 @@ private:
     std::set<std::uint32_t> ids_;
 };
 
-// Calls of other processes are served on threads of the service.
+// Runs a call from another process on a thread of the service.
 void InService(const std::function<void()>& action);
 
-// Its operations are for a thread that serves a remote call (winapi::ScopedRpcCall).
+// Call its functions only on a thread that serves a remote call (winapi::ScopedRpcCall).
 class AccessPoint {
 public:
     explicit AccessPoint(Host& host) : host_(host) {}
 
-    // The user interface gets the facade that asks its user before a protected change. Another program gets
-    // the one that wants rights: those of the login, or without one those of its user in Windows.
+    // The user interface gets a facade that asks the user before protected changes. Other programs get one
+    // that checks the permissions of the login, or without a login, of their Windows user.
     tuva::result_t OpenTasks(const tuva::PasswordAnswer* login,
                              tuva::InterfacePtr<ost::IOstrelTmFacade>& facade) const;
 
-    // It checks its callers by itself.
+    // The control checks its callers itself.
     tuva::result_t OpenSettings(tuva::InterfacePtr<product_platform::ISecuredSettingsControl>& control) const;
 
     struct PromptServices {
@@ -69,25 +69,25 @@ public:
         tuva::InterfacePtr<huxwend_common::authentication::IPermissionChecker> permissions;
         tuva::InterfacePtr<huxwend_common::authentication::IAdminCredentialsChecker> administrators;
     };
-    // Only for a prompt host.
+    // Only for prompt hosts.
     tuva::result_t OpenPromptServices(PromptServices& services) const;
 
-    // The token is that of the login, or without one that of the caller's user in Windows. It says as slowly
-    // as everybody else whether a password is right.
+    // The token represents the login, or without a login, the caller's Windows user. It checks passwords as
+    // slowly as all others.
     struct Shell {
         tuva::InterfacePtr<product_platform::IShellServiceFacade> facade;
         tuva::InterfacePtr<huxwend_common::authentication::IAuthenticationToken> token;
     };
     tuva::result_t OpenShell(const tuva::PasswordAnswer* login, Shell& shell) const;
-    // It asks for no token. So only while the product has no password, or for the system and an administrator
-    // who has his rights.
+    // This facade requires no token. So while the product has a password, only the system and elevated
+    // administrators get it.
     tuva::result_t OpenShellExt(tuva::InterfacePtr<product_platform::IShellServiceFacadeExt>& facade) const;
 
     // Only for the user interface.
     tuva::result_t OpenReports(
         tuva::InterfacePtr<huxwend_common::ui::facade::IReportCleanerFacade>& reports) const;
 
-    // For the user interface and the troubleshooter.
+    // For all of the product's programs.
     tuva::result_t OpenSupportTools(
         tuva::InterfacePtr<support_tools::ISupportToolsInfoCollector>& tools) const;
 

@@ -1,4 +1,4 @@
-// For a folder that needs objects of the module before the product starts:
+// Steps of folders that need objects of the module before the product starts:
 //
 //   host.Get<BeforeLogics>().steps.push_back([&host] { ... });   // in its `serve`
 #pragma once
@@ -8,8 +8,8 @@
 
 namespace host {
 
-// They run when the module is loaded, before any folder's `beforeStart` has made an object of it read what is
-// stored. To throw fails the start.
+// The steps run after the module is loaded, and before a folder's `beforeStart` makes its objects read stored
+// data. If a step throws, the start fails.
 struct BeforeLogics {
     std::vector<std::function<void()>> steps;
 };

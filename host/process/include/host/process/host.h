@@ -27,41 +27,42 @@ namespace host {
 
 struct HostOptions {
     std::filesystem::path traceFile;
-    std::uint32_t traceLevel = 700;            // of that file; 0: none
-    std::function<void()> onStopRequest = {};  // the product wants its service to end; on any thread
-    std::function<bool()> isInterrupted = [] { return false; };  // the user waits no longer; on any thread
-    bool announceTraces = true;  // false: the product does not learn of that file, and warns nobody
+    std::uint32_t traceLevel = 700;                              // of the trace file; 0 turns it off
+    std::function<void()> onStopRequest = {};                    // the product requests a stop; on any thread
+    std::function<bool()> isInterrupted = [] { return false; };  // the user stopped waiting; on any thread
+    bool announceTraces = true;  // false: the product doesn't know of the file and doesn't warn about it
 };
 
-// Needs a winapi::Machine. A test changes its services before Start.
+// Requires a winapi::Machine. Tests can change its services before Start.
 class Host {
 public:
     Host(const Module& module, Packages packages, World& world, const HostOptions& options);
     ~Host();  // stops the product
 
-    // Lines "Name=value", the options of the packages and any %Variable%; the file may be missing. Throws
+    // Reads lines "Name=value" with the packages' options and any %Variable%. Ignores a missing file. Throws
     // std::runtime_error.
     void ReadSettingsFile(const std::filesystem::path& file);
-    std::filesystem::path settingsFolder;  // of the last such file: its relative paths count from there
+    std::filesystem::path settingsFolder;  // of the last settings file; base of its relative paths
 
-    // Starts the product; throws std::runtime_error that says which step failed.
+    // Starts the product. Throws a std::runtime_error that names the failed step.
     void Start();
-    // Ends it in order. Afterwards no object of the module is left, or this throws.
+    // Stops the product. Throws if changes can't be stored, or if objects of the module remain.
     void Stop();
     bool isRunning() const { return running_; }
-    std::size_t CountLogics() const;  // that live
+    std::size_t CountLogics() const;
 
-    // Returns when the product's tasks, due timers and due schedules have run; false when that takes longer,
-    // or the user waits no longer.
+    // Waits until the product's tasks, due timers, and due schedules have run. Returns false if that takes
+    // longer, or if the user stops waiting.
     bool Settle(std::chrono::milliseconds atMost);
     bool IsInterrupted() const { return isInterrupted_(); }
 
-    // A folder's object of this type. It ends after the product, and before the members below.
+    // Returns a folder's object of this type. It is destroyed after the product, and before the members
+    // below.
     template <class T>
     T& Get() {
         return objects_.Get<T>(*this);
     }
-    // The same, and the module finds it under all its interfaces: Serve<Events<INewsEvents>>().
+    // Also provides the object to the module, under all its interfaces: Serve<Events<INewsEvents>>().
     template <class T>
     T& Serve() {
         locator->AddAll(tuva::InterfacePtr<T>(&Get<T>()));
@@ -70,16 +71,16 @@ public:
 
     const Packages packages;
     World& world;
-    const std::uint32_t announcedTraceLevel;  // at which the first trace channel is on for this run
+    const std::uint32_t announcedTraceLevel;  // of the first trace channel, for this run
 
-    // The services of the frameworks.
+    // Services of the frameworks.
     const tuva::InterfacePtr<Tracer> tracer;
     const tuva::InterfacePtr<ServiceLocator> locator;
     const tuva::InterfacePtr<Environment> environment;
     const tuva::InterfacePtr<ThreadPoolFactory> pools;
     const tuva::InterfacePtr<Timer> timer;
     const std::unique_ptr<PersistentStorages> storages;
-    tuva::InterfacePtr<tuva::IPersistentStorage> storage;  // of the host's own values: a folder takes a node
+    tuva::InterfacePtr<tuva::IPersistentStorage> storage;  // for the host; each folder uses its own node
     tuva::InterfacePtr<ServiceManager> services;
     tuva::InterfacePtr<NumberedValueStore> values;
     tuva::InterfacePtr<SystemInfoProvider> systemInfo;

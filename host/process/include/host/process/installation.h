@@ -1,4 +1,4 @@
-// Where the product is installed, and how a folder does its share of a setup program's work.
+// The product's locations, and functions with which each folder installs its part.
 #pragma once
 
 #include <functional>
@@ -15,23 +15,23 @@ inline constexpr char16_t kProductFolder[] = u"C:\\Program Files\\Product";
 inline constexpr char16_t kCompanyDataRoot[] = u"C:\\ProgramData\\NorvaneLab";
 inline constexpr char16_t kDataRoot[] = u"C:\\ProgramData\\NorvaneLab\\QMX21.26";
 inline constexpr char16_t kDataFolder[] = u"C:\\ProgramData\\NorvaneLab\\QMX21.26\\Data";
-inline constexpr char16_t kStoragesName[] = u"Storage";  // a folder in that one, made after the installation
+inline constexpr char16_t kStoragesName[] = u"Storage";  // in kDataFolder, created after the installation
 inline constexpr char16_t kTextsFolder[] = u"C:\\Program Files\\Product\\Localization";
 
-// Of a file in a folder, or of a key below another.
+// Returns the path of a file in a folder, or of a subkey.
 std::u16string PathIn(std::u16string_view folder, std::u16string_view name);
 
-// Removes the folder with its content, unless the system or the administrators own it.
+// Removes the folder and its content, unless the system or the administrators own it.
 void RemoveFolderOfUser(std::u16string_view folder);
 
 enum class Readers { Administrators, Users };
-// Makes the folder, unless it is there. All below inherits that only the system and administrators write.
+// Creates a missing folder. Only the system and administrators can write to it and everything below.
 void InstallFolder(std::u16string_view folder, Readers readers);
 
-// These leave alone what is there already.
+// These don't change existing variables and files.
 void InstallVariable(std::u16string_view name, std::u16string_view value);
 void InstallFile(std::u16string_view folder, std::u16string_view name, std::string_view content);
-// But an upgrade brings its own files of the program: `install` writes them over those that are there.
+// Runs `install` for an upgrade, in which InstallFile replaces existing program files.
 void InstallOver(const std::function<void()>& install);
 
 }  // namespace host

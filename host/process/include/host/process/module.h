@@ -1,4 +1,4 @@
-// The product's library.
+// Loads the product's library.
 #pragma once
 
 #include <filesystem>
@@ -8,7 +8,7 @@
 
 namespace host {
 
-// Its exported functions.
+// The library's exported functions.
 struct Module {
     using Main = std::uint32_t(ost::Root* root, std::uint32_t reason, ost::error_t& error);
 
@@ -17,7 +17,7 @@ struct Module {
     tuva::module::GetTracer* getTracer = nullptr;
     Main* main = nullptr;
 
-    // Throws std::runtime_error when there is no such library, or one that lacks a function.
+    // Throws std::runtime_error if the library can't be loaded or lacks a function.
     static Module Load(const std::filesystem::path& file);
     static Module LoadBesideProgram();
 };

@@ -1,4 +1,4 @@
-// The objects that folders keep with an owner, one of each type.
+// Stores the objects of all folders for an owner, one of each type.
 #pragma once
 
 #include <functional>
@@ -12,15 +12,15 @@
 
 namespace host {
 
-// An object is made at its first use, from its owner if it has a constructor for that. They end in the
-// opposite order, so what an object gets in its constructor outlives it. Any thread.
+// Creates an object when it is first used, from its owner if the constructor accepts one. Destroys objects in
+// reverse order, so those that an object gets in its constructor outlive it. Thread-safe.
 class OwnedObjects {
 public:
     ~OwnedObjects() { Clear(); }
 
     template <class T, class Owner>
     T& Get(Owner& owner) {
-        std::scoped_lock lock(mutex_);  // also while it is made: nobody may make a second one
+        std::scoped_lock lock(mutex_);  // also held during creation, which prevents a second object
         void* object = Find(typeid(T));
         if constexpr (requires { new T(owner); }) {
             if (!object) object = Add(typeid(T), [&] { return Own(new T(owner)); });
@@ -46,12 +46,12 @@ private:
     void* Add(std::type_index type, const std::function<std::shared_ptr<void>()>& make);
 
     std::recursive_mutex mutex_;
-    std::vector<std::pair<std::type_index, std::shared_ptr<void>>> objects_;  // the oldest first
+    std::vector<std::pair<std::type_index, std::shared_ptr<void>>> objects_;  // oldest first
     std::set<std::type_index> beingMade_;
 };
 
-// What is outside the service, such as a server with its accounts. It outlives "restart" and "reboot"; only
-// the machine's files and registry outlive the program too.
+// Objects outside the service, such as a server with its accounts. They outlive "restart" and "reboot". Only
+// the machine's files and registry also outlive the program.
 class World {
 public:
     template <class T>

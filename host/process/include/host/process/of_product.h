@@ -1,4 +1,4 @@
-// An interface of the running product, for commands.
+// Gives commands access to the running product.
 #pragma once
 
 #include "host/process/host.h"

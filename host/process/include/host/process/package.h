@@ -1,9 +1,9 @@
-// What a folder brings into the host. The build joins the tables of all folders.
+// Everything that a folder adds to the host. The build joins the tables of all folders.
 //
 //   // package.cpp of the folder "news"
 //   namespace host::news {
 //   constexpr Variable kVariables[] = {{u"NewsUrl", u"https://news.norvane.example"}};
-//   constexpr Command kCommands[] = {{"news", "[TEXT]", "publishes an item", &Publish}};
+//   constexpr Command kCommands[] = {{"news", "[TEXT]", "Publish an item", &Publish}};
 //   extern const Package kPackage{
 //       .variables = kVariables,
 //       .serve = [](Host& host) { host.Serve<NewsServer>(); },
@@ -25,78 +25,78 @@ namespace host {
 class Console;
 class Host;
 
-// %Name% in the product's texts.
+// Defines %Name% for the product's texts.
 struct Variable {
     std::u16string_view name;
     std::u16string_view value;
 };
 
-// A line "Name=value" of host.ini. `set` throws std::runtime_error for a bad value.
+// A line "Name=value" of host.ini. `set` throws std::runtime_error if the value is invalid.
 struct Option {
     std::string_view name;
-    std::string_view value;  // as --help shows it
+    std::string_view value;  // as shown by --help
     std::string_view help;
     void (*set)(Host& host, std::string_view value);
 };
 
-using Arguments = std::span<const std::string>;  // the words after the name of a command
+using Arguments = std::span<const std::string>;  // the words after the command's name
 
-// A folder may have several of one name; the first whose words fit is run.
+// If a folder repeats a name, the first command whose `words` match is run.
 struct Command {
     std::string_view name;
-    // What may follow the name; the console refuses everything else.
-    //   reset       this word          [ID]       may be missing      on|off         one of these words
-    //   ID          any word           TEXT...    one word or more    off | hide ID  one of these phrases
+    // The words that may follow the name. The console rejects all others.
+    //   reset       this word          [ID]       optional            on|off         one of these words
+    //   ID          any word           TEXT...    one or more words   off | hide ID  one of these phrases
     std::string_view words;
-    std::string_view help;  // a few words, for the list
-    // Throws std::runtime_error with one plain line about what went wrong.
+    std::string_view help;  // a few words for the list of commands
+    // Throws std::runtime_error with an explanation in one line.
     void (*run)(Console& console, Arguments arguments);
-    std::string_view details = {};  // what "help NAME" adds, in lines
-    // The product may ask its user first. Then the command gives the console back, and ends after his answer.
+    std::string_view details = {};  // lines that "help NAME" adds
+    // The product may ask the user first. The console accepts other lines until the user answers.
     bool mayPrompt = false;
 };
 inline constexpr bool kMayPrompt = true;
 
 struct StatusLine {
     std::string_view label;
-    // Each of its lines is shown with the label; empty: none. A name from outside is a PrintableName here.
+    // Each line is shown with the label; empty text isn't shown. Print external names as PrintableName.
     std::string (*text)(Console& console);
-    int rank = 100;  // lower ones first, equal ones by label
+    int rank = 100;  // lowest first; equal ranks are sorted by label
 };
 
-// The members stand in the order of a life of the service. Each step is taken for all folders before the next
-// one, and no folder may rely on their order within a step: it gets a neighbour's object by Host::Get.
+// The members are in the order in which the service uses them. Each step runs for all folders before the next
+// one. Don't rely on the order of folders within a step, but get their objects through Host::Get.
 struct Package {
-    tuva::RecordList records = {};  // those of the host's interfaces; the module lists its own
+    tuva::RecordList records = {};  // records of the host's interfaces; the module lists its own
 
-    // The installation. It adds what the machine lacks, at every start.
+    // Installation. Each start adds what is missing on the machine.
     std::span<const Variable> variables = {};
     void (*install)() = nullptr;
 
-    void (*serve)(Host& host) = nullptr;  // services, sources of events, runners of tasks
+    void (*serve)(Host& host) = nullptr;  // adds services, event sources, and task runners
     void (*defineSettings)(Host& host) = nullptr;
     std::span<const Option> options = {};
 
-    // Of the product. To throw in the first two fails the start; the third runs after a failed start too.
+    // If one of the first two throws, the product's start fails. The third also runs after a failed start.
     void (*beforeStart)(Host& host) = nullptr;
     void (*afterStart)(Host& host) = nullptr;
     void (*beforeStop)(Host& host) = nullptr;
-    // Returns when the folder's own threads have nothing to do; false at the deadline. It is called again
-    // until it returns true, so it can look for what its threads wait for.
+    // Waits until the folder's own threads are idle. Returns false at the deadline, and is then called again,
+    // so it may also just check what its threads are waiting for.
     bool (*settle)(Host& host, Deadline deadline) = nullptr;
 
     // The console.
-    std::string_view subject = {};  // the heading of its commands
+    std::string_view subject = {};  // heading of the commands
     std::span<const Command> commands = {};
     std::span<const StatusLine> status = {};
     void (*openConsole)(Console& console) =
-        nullptr;                                 // before the start: windows of the user interface, texts
-    void (*listen)(Console& console) = nullptr;  // after it, before the user interface comes
+        nullptr;  // before the start: adds texts, and windows of the user interface
+    void (*listen)(Console& console) = nullptr;  // after the start, before the user interface starts
 };
 
 using Packages = std::span<const Package* const>;
 
-// Of all folders: for the program and for tests of the whole product, which link host_packages.
+// Only for the program and tests of the whole product, which link host_packages.
 Packages AllPackages();
 
 }  // namespace host

@@ -1,4 +1,4 @@
-// Failures that a person reads: one plain line, where tuva::Check would give a call stack.
+// Describes failures to people in one plain line, without the call stack of tuva::Check.
 #pragma once
 
 #include <stdexcept>
@@ -14,13 +14,13 @@ inline void Require(bool success, const std::string& problem) {
     if (!success) throw std::runtime_error(problem);
 }
 
-// "its core did not start: Not found"; without a step the result's words alone.
+// Throws "the product's core didn't start: Not found", or only "Not found" without a step.
 inline void Require(tuva::result_t result, const std::string& step = {}) {
     if (Succeeded(result)) return;
     throw std::runtime_error((step.empty() ? "" : step + ": ") + PlainWords(result));
 }
 
-// Any exception in one line, without the places and the call stack of the framework's.
+// Describes any exception in one line, without source locations and call stacks.
 std::string PlainWords(const std::exception& error);
 
 }  // namespace host

@@ -1,18 +1,17 @@
-// For a folder's settings records and its lines of host.ini.
+// Helpers for a folder's settings records, and for its lines of host.ini.
 //
-//   host.services->Define(Named(u"NewsServer", tuva::any_struct_t(ServerSettings())));  // of its own service
-//   DefineSettingsObject(*host.locator, *host.services, ...);                           // of the module's
-//   object
+//   host.services->Define(Named(u"NewsServer", tuva::any_struct_t(ServerSettings())));  // its own service
+//   DefineSettingsObject(*host.locator, *host.services, ...);                           // a module's object
 #pragma once
 
 #include "host/framework/settings_object.h"
 
 namespace host {
 
-// Of a service that is only known by its name.
+// Defines a service that is known only by its name.
 ServiceDefinition Named(std::u16string_view name, tuva::any_struct_t defaults = {});
 
-// For ServiceDefinition::restore. A record of another type is refused later.
+// For ServiceDefinition::restore. Ignores records of other types, which are rejected later.
 template <tuva::Serializable T>
 auto Restore(void (*restore)(T& imported, const T& own)) {
     return [restore](tuva::any_struct_t& imported, const tuva::any_struct_t& own) {
@@ -20,7 +19,7 @@ auto Restore(void (*restore)(T& imported, const T& own)) {
     };
 }
 
-// "12" or "0xC". Throws std::runtime_error.
+// Accepts "12" and "0xC". Throws std::runtime_error.
 std::uint32_t OptionNumber(std::string_view text);
 
 }  // namespace host

@@ -1,4 +1,4 @@
-// A JSON file in which a person changes the world of a simulated counterpart.
+// Reads JSON files in which people configure the simulated counterparts of the product.
 #pragma once
 
 #include "host/framework/files.h"
@@ -8,13 +8,13 @@
 
 namespace host {
 
-// JSON has no hexadecimal numbers, but that is how result codes are shown. The reader takes them as texts.
+// Quotes hexadecimal result codes, because JSON supports them only as text.
 tuva::string8_t QuoteCodes(const tuva::string8_t& json);
-// Throws std::runtime_error with the place of what is no JSON, or with what doesn't fit the record.
+// Throws std::runtime_error with the position of invalid JSON, or with the part that doesn't fit the record.
 void CheckSetup(std::string_view json, const tuva::SerObjDescriptor& record);
 
-// What the file lacks, or all without the file, stays as it is; only optional members are cleared. Throws
-// std::runtime_error when the file can't be read.
+// Missing values stay unchanged, except that optional ones are cleared. A missing file changes nothing.
+// Throws std::runtime_error if the file can't be read.
 template <tuva::Serializable Setup>
 void ReadSetupFile(tuva::IServiceLocator& locator, const tuva::string16_t& path, Setup& setup) {
     tuva::string8_t json;

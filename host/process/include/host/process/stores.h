@@ -5,7 +5,7 @@
 
 namespace host {
 
-inline constexpr tuva::ClassId kHostArea{1};  // the storage of its own values and of the services' settings
+inline constexpr tuva::ClassId kHostArea{1};  // for the host's own values and the services' settings
 inline constexpr char16_t kProfilesName[] = u"profiles.dat";
 
 }  // namespace host

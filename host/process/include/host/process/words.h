@@ -1,4 +1,4 @@
-// Conversions between typed or printed words, which are UTF-8, and the product's UTF-16.
+// Converts between the console's UTF-8 and the product's UTF-16.
 #pragma once
 
 #include "host/process/require.h"
@@ -10,7 +10,7 @@ inline std::string Narrow(std::u16string_view text) {
     return std::string(tuva::text::Utf16ToUtf8(text));
 }
 
-// Throws for text that is no UTF-8.
+// Throws if the text isn't valid UTF-8.
 inline tuva::string16_t Wide(std::string_view word) {
     tuva::string16_t text;
     Require(Succeeded(tuva::text::Utf8ToUtf16(word, text)), "this text isn't valid UTF-8");
