@@ -10,9 +10,9 @@ namespace host {
 namespace {
 
 constexpr std::size_t kHelpColumn = 38;
-constexpr std::string_view kFirst[] = {"VPN", "Wi-Fi"};  // of the subjects: what most people want
+constexpr std::string_view kFirst[] = {"VPN", "Wi-Fi"};  // subjects that most people need
 
-// A usage that is too long for its column gets a line of its own.
+// If the usage is too long for its column, the help starts on the next line.
 void AddRow(Commands::Lines& lines, const std::string& usage, std::string_view help) {
     std::string line = "  " + usage;
     if (line.size() + 2 > kHelpColumn) lines.push_back(std::exchange(line, {}));

@@ -24,7 +24,7 @@ Console::~Console() {
 
 bool Console::Run(std::string_view line) {
     voice->BeginCommand();
-    bool worked = prompts->AwaitCommand();  // its prompt may have gone meanwhile
+    bool worked = prompts->AwaitCommand();  // its prompt may have been withdrawn
     worked &= Execute(line);
     worked &= prompts->AwaitCommand();
     voice->EndCommand();
@@ -72,7 +72,7 @@ bool Console::Attempt(std::string_view name, const std::function<void()>& action
     }
 }
 
-// The details are for the traces.
+// Also traces the details.
 std::string Console::Explain(const std::exception& error) {
     TUVA_TRACE(host.tracer.get(), 300) << "host\t" << error.what();
     return PlainWords(error);

@@ -16,7 +16,7 @@ void Help(Console& console, Arguments arguments) {
     for (const std::string& line : lines) console.Say(line);
 }
 
-// After a failed start there may be nobody to ask, which says nothing of the other lines.
+// After a failed start, some texts are unknown. The other lines are still shown.
 std::string TextOf(const StatusLine& status, Console& console) {
     try {
         return status.text(console);

@@ -26,7 +26,7 @@ std::optional<std::vector<std::string>> Prompts::Ask(const Prompt& prompt) {
         prompt.session == OwnSession() ? "" : " in session " + std::to_string(prompt.session);
     std::unique_lock lock(mutex_);
     open_.push_back(&open);
-    // Under the lock: who has read it finds it open, and who finds it open has read it.
+    // Print under the lock, so that a prompt is open exactly when the user can see it.
     voice_->Say("Prompt" + where + ": " + prompt.text + " (" + Expected(prompt) + ", or refuse).");
     changed_.notify_all();
     changed_.wait(lock, prompt.withdrawn, [&] { return open.closed; });
@@ -56,7 +56,8 @@ bool Prompts::Close(std::optional<Arguments> words) {
     return true;
 }
 
-// A second request of the session would wait for the first, and nobody could answer that one any more.
+// While a prompt is open in this session, another command would block the console, which then couldn't accept
+// the answer.
 void Prompts::StartCommand(std::function<bool()> command) {
     const std::uint32_t session = OwnSession();
     std::scoped_lock lock(mutex_);
@@ -88,7 +89,7 @@ void Prompts::AbandonAll() {
         std::unique_lock lock(mutex_);
         const Open* const open = Newest();
         if (!open && !HasCommand()) return;
-        if (!open) continue;  // its prompt was withdrawn just now
+        if (!open) continue;  // the command's prompt has just been withdrawn
         const auto abandon = open->prompt.abandon;
         lock.unlock();
         abandon();

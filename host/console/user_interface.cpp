@@ -24,7 +24,6 @@ using product_platform::IUiServiceLocatorProvider;
 using product_platform::UiSessionId;
 using tuva::result_t;
 
-// What a program asks of the user interface, for its user to see.
 std::string DescribeRequest(const ost::SerializablePtr& question) {
     const auto quote = [](const ost::String& text) { return " \"" + ost::ToUtf8(text) + "\""; };
     if (const auto* const pair = question.As<ost::ItemPairRequest>())
@@ -77,15 +76,15 @@ std::string_view Describe(ost::TaskState state) {
 struct UserInterface::Connection {
     winapi::DWORD process;
     UiSessionId session;
-    tuva::InterfacePtr<ost::IOstrelTmFacade> facade;  // under the lock, once the connection is known
+    tuva::InterfacePtr<ost::IOstrelTmFacade> facade;  // guarded by `mutex_` as soon as `connection_` is set
     tuva::windows::Event leave;
     std::vector<std::shared_ptr<void>> windows;
 };
 
-// Knows the processes that use this object. One may begin to run after its end.
+// Tracks the processes that use this object. They may begin to run after its destruction.
 class UserInterface::Door {
 public:
-    // Null when it is closed; to let go of the answer is to leave.
+    // Returns null if closed. Releasing the result means leaving.
     std::shared_ptr<void> Enter(winapi::DWORD process) {
         std::scoped_lock lock(mutex_);
         if (closed_) return nullptr;
@@ -136,7 +135,7 @@ std::uint32_t UserInterface::Main(const winapi::Program& program) {
         changed_.notify_all();
         return 1;
     }
-    // The service notices the end of the process, whatever ends it.
+    // The service notices the end of the process, whatever the cause.
     const tuva::AtScopeEnd end([&] { InService([&] { Disconnect(connection); }); });
     std::ignore = connection->leave.Wait();
     return 0;
@@ -155,7 +154,7 @@ std::shared_ptr<UserInterface::Connection> UserInterface::Connect(const winapi::
     const auto messages = tuva::Make<Messages>(voice_);
     Require(facade->RegisterTmMessageHandlers(kMessages, messages.get()),
             "can't subscribe to the messages of the tasks");
-    // Who hears of this user interface finds its services.
+    // Register the services before others learn of this user interface.
     if (const auto registry = tuva::TryGet<IUiServiceLocatorProvider>(*host_.locator))
         std::ignore = registry->Register(connection->session, services.get());
     Require(facade->RegisterClient(), "the product doesn't accept the user interface");
@@ -176,13 +175,13 @@ void UserInterface::Disconnect(const std::shared_ptr<Connection>& ended) {
     std::unique_lock lock(mutex_);
     auto facade = std::exchange(ended->facade, {});
     lock.unlock();
-    facade.reset();  // the product may start the next one from here
+    facade.reset();  // the product may start the next process from here
     lock.lock();
-    if (connection_ == ended) connection_.reset();  // the next one may have been faster
+    if (connection_ == ended) connection_.reset();  // the next process may already be connected
     changed_.notify_all();
 }
 
-// --- Its user -----------------------------------------------------------------------------------------
+// --- The user's actions -------------------------------------------------------------------------------
 
 std::shared_ptr<UserInterface::Connection> UserInterface::connection() const {
     std::scoped_lock lock(mutex_);
@@ -199,7 +198,7 @@ std::size_t UserInterface::starts() const {
     return starts_;
 }
 
-// It may have ended again by the time that this looks.
+// The process may have ended again afterwards.
 void UserInterface::AwaitStart(std::size_t startsBefore) {
     std::unique_lock lock(mutex_);
     changed_.wait(lock, [&] { return starts_ > startsBefore; });

@@ -1,4 +1,4 @@
-// The words of a command: those that were typed, and those that it declares.
+// Splits lines into words, and matches these with the words that commands declare.
 #include <algorithm>
 #include <ranges>
 #include <set>
@@ -9,23 +9,23 @@
 namespace host {
 namespace {
 
-// Reads a declaration once, and follows all ways through it at the same time.
+// Reads a declaration once, and follows all its alternatives at the same time.
 class Matcher {
 public:
     Matcher(std::string_view declared, Arguments arguments) : rest_(declared), arguments_(arguments) {}
 
     bool Fits() { return Phrases({0}).contains(arguments_.size()); }
 
-    // The words themselves that may follow the arguments.
+    // Returns the possible next words, without placeholders.
     std::set<std::string> Following() {
         Phrases({0});
         return std::move(following_);
     }
 
 private:
-    using Counts = std::set<std::size_t>;  // of the arguments that can have been taken so far
+    using Counts = std::set<std::size_t>;  // how many arguments may have matched so far
 
-    // Up to the end of the declaration, or of the brackets that they stand in.
+    // Matches phrases up to the end of the declaration or the closing bracket.
     Counts Phrases(const Counts& before) {
         Counts all, phrase = before;
         for (std::string_view token; !(token = Next()).empty() && token != "]";) {

@@ -31,7 +31,7 @@ std::filesystem::path DefaultMachine() {
         const char* const value = std::getenv(variable);
         return std::filesystem::path(value ? value : "");
     };
-    // One that is empty or relative would put the machine wherever the program is started.
+    // An empty or relative path would put the machine into the current folder.
     if (const auto state = folder("XDG_STATE_HOME"); state.is_absolute()) return state / "vesp";
     if (const auto home = folder("HOME"); home.is_absolute()) return home / ".local/state/vesp";
     return std::filesystem::temp_directory_path() / "vesp";
@@ -84,7 +84,7 @@ int PrintHelp() {
     return 0;
 }
 
-// Until the process ends, however it does: two of them would overwrite what the other has stored.
+// Locks the machine until this process ends. Two processes would overwrite each other's data.
 void LockMachine(const std::filesystem::path& folder) {
     std::filesystem::create_directories(folder);
     const int descriptor = open(folder.c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC);
@@ -96,9 +96,9 @@ void LockMachine(const std::filesystem::path& folder) {
 
 using AfterStop = host::ServiceControl::AfterStop;
 
-// What a restart of the service leaves to its next life.
+// State that outlives a restart of the service.
 struct Session {
-    std::deque<std::string> commands;  // still to be run
+    std::deque<std::string> commands;  // not run yet
     bool allWorked = true;
     bool showEvents = false;
 };
@@ -116,14 +116,14 @@ AfterStop Serve(const Options& options, host::World& world, host::Terminal& term
         host, [&](std::string_view line) { terminal.Write(line); },
         [&](std::string_view line) { terminal.Complain(line); });
     console.voice->showEvents = showEvents;
-    // The next command sees what this one has brought about, unless that takes long.
+    // Lets the next command see the effects of this one, unless they take long.
     const auto settled = [&](bool worked) { return host.Settle(std::chrono::seconds(1)), worked; };
 
     allWorked &= settled(console.Start());
     if (options.commands.empty()) {
         const auto complete = [&](std::string_view before) { return console.commands.Complete(before); };
         if (hasPrompt) console.Say("\"help\" lists the commands.");
-        // A person sees what fails; only a failed stop is left for the exit code.
+        // Interactive users see failures, so only a failed stop affects their exit code.
         for (std::optional<std::string> line; !console.over && (line = terminal.ReadLine(complete));) {
             allWorked &= settled(console.Run(*line)) || (hasPrompt && !console.over);
             if (hasPrompt) terminal.DropCtrlC();
@@ -131,16 +131,16 @@ AfterStop Serve(const Options& options, host::World& world, host::Terminal& term
     }
     for (; !commands.empty() && !terminal.IsInterrupted(); commands.pop_front())
         allWorked &= settled(console.Run(commands.front()));
-    if (console.prompts->HasCommand() && !hasPrompt) allWorked = false;  // nobody answers it
+    if (console.prompts->HasCommand() && !hasPrompt) allWorked = false;  // nobody can answer its prompt
     if (!console.over && terminal.IsInterrupted()) allWorked &= console.Run("stop");
     console.Stop();
     showEvents = console.voice->showEvents;
     return host.serviceControl->afterStop();
 }
 
-// What comes after "exit" or "stop" isn't run, and nobody shall take it for done.
+// Throws if commands follow "exit" or "stop", because they aren't run.
 void RequireNothingLeft(const Options& options, std::deque<std::string> commands, host::Terminal& terminal) {
-    const bool isScript = options.commands.empty();  // else the input is meant for somebody else
+    const bool isScript = options.commands.empty();  // otherwise, the input is meant for another program
     for (std::optional<std::string> line;
          isScript && commands.empty() && terminal.HasInput() && (line = terminal.ReadLine({}));)
         if (!host::Split(*line).empty()) commands.push_back(*line);
@@ -148,7 +148,7 @@ void RequireNothingLeft(const Options& options, std::deque<std::string> commands
         throw std::runtime_error("the product stopped before \"" + commands.front() + "\"");
 }
 
-// Else the next file that is opened would be read as the input, or get the output.
+// Otherwise, the next opened file would be read as input, or receive the output.
 void ReplaceClosedStreams() {
     for (const int stream : {STDIN_FILENO, STDOUT_FILENO, STDERR_FILENO})
         if (fcntl(stream, F_GETFD) < 0) open("/dev/null", O_RDWR);
@@ -159,7 +159,7 @@ int Run(const Options& options) {
     host::Terminal terminal;
     LockMachine(options.machine);
     winapi::Machine machine({options.machine, winapi::ClockMode::Running});
-    // Also while there is no console: the service may fail before it has one.
+    // Needed without a console, because the service may fail before it has one.
     const winapi::NoticeListener notices([&](const std::string& line, winapi::NoticeKind kind) {
         kind == winapi::NoticeKind::Complaint ? terminal.Complain(line) : terminal.Write(line);
     });
@@ -181,7 +181,7 @@ int Run(const Options& options) {
     }
 }
 
-// A reader that has left has read what he wanted.
+// A reader that closed the pipe has read all that it needed.
 bool IsOutputLost() {
     pollfd output{STDOUT_FILENO, 0};
     return !std::cout.flush() && !(poll(&output, 1, 0) > 0 && output.revents & POLLERR);

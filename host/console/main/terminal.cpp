@@ -25,7 +25,7 @@ constexpr int kOwnSignal = SIGUSR1;
 constexpr char kClearLine[] = "\r\x1b[K";
 constexpr char kCtrlC = 3;
 
-// Takes it back; false when there was none.
+// Returns whether a signal was pending, and removes it.
 bool TakeSignal(int signal) {
     sigset_t set;
     sigemptyset(&set);
@@ -34,7 +34,7 @@ bool TakeSignal(int signal) {
     return sigtimedwait(&set, nullptr, &kAtOnce) == signal;
 }
 
-// UTF-8 where the environment names no character set: terminals send it all the same.
+// Returns UTF-8 if the environment specifies nothing, because terminals send it anyway.
 locale_t UsersCharacters() {
     const locale_t own = newlocale(LC_CTYPE_MASK, "", nullptr);
     if (own && nl_langinfo_l(CODESET, own) != std::string_view("ANSI_X3.4-1968")) return own;
@@ -43,14 +43,14 @@ locale_t UsersCharacters() {
     return utf8 ? utf8 : own;
 }
 
-// Nobody reads the descriptor: it is readable while a signal is pending.
+// Returns a descriptor that is readable while a signal is pending. Never read from it.
 int WatchSignals() {
-    std::signal(SIGPIPE, SIG_IGN);  // a reader that has left must not keep the product from its stop
-    std::signal(SIGXFSZ, SIG_IGN);  // a limit on the size of files is a full disk like any other
+    std::signal(SIGPIPE, SIG_IGN);  // a closed output must not prevent a normal stop
+    std::signal(SIGXFSZ, SIG_IGN);  // treat a limit on file sizes like a full disk
     sigset_t set;
     sigemptyset(&set);
     for (const int signal : {SIGINT, SIGTERM, SIGHUP, kOwnSignal}) sigaddset(&set, signal);
-    pthread_sigmask(SIG_BLOCK, &set, nullptr);  // all later threads, too
+    pthread_sigmask(SIG_BLOCK, &set, nullptr);  // inherited by all later threads
     const int descriptor = signalfd(-1, &set, SFD_CLOEXEC);
     if (descriptor < 0) throw std::system_error(errno, std::generic_category(), "signalfd");
     return descriptor;
@@ -83,7 +83,7 @@ bool Terminal::HasCtrlC() const {
 }
 
 void Terminal::DropCtrlC() {
-    if (TakeSignal(SIGINT)) std::cout << kClearLine << std::flush;  // the terminal has shown it
+    if (TakeSignal(SIGINT)) std::cout << kClearLine << std::flush;  // the terminal has printed "^C"
 }
 
 void Terminal::Resume() {
@@ -110,22 +110,22 @@ int Terminal::ReadCharacter() {
         wchar_t character;
         const auto length = static_cast<std::ptrdiff_t>(std::mbrtowc(&character, &byte, 1, &state));
         if (length >= 0) return character;
-        if (length == -1) state = {};  // no character at all
+        if (length == -1) state = {};  // not a valid character
     }
     return EOF;
 }
 
-// The library has no name for the text so far but within such a function.
+// Only functions that the library calls can access the text typed so far.
 int Terminal::OnCtrlC(int, int) {
     editor_->lineDropped_ = rl_end > 0;
-    if (!editor_->lineDropped_) kill(getpid(), SIGINT);  // it was meant for the program
+    if (!editor_->lineDropped_) kill(getpid(), SIGINT);  // on an empty line, it is for the program
     return rl_done = 1;
 }
 
 char** Terminal::CompleteWord(const char* word, int start, int) {
     static std::set<std::string> found;
     static std::set<std::string>::iterator next;
-    rl_attempted_completion_over = 1;  // else it would offer files
+    rl_attempted_completion_over = 1;  // don't offer files
     found = (*editor_->complete_)(std::string_view(rl_line_buffer, start));
     std::erase_if(found, [&](const std::string& other) { return !other.starts_with(word); });
     next = found.begin();
@@ -134,7 +134,7 @@ char** Terminal::CompleteWord(const char* word, int start, int) {
 }
 
 std::optional<std::string> Terminal::Edit() {
-    // The user's character set holds while a line is typed, not for the product.
+    // Use the user's character set only while a line is typed, not for the product.
     static const locale_t users = UsersCharacters();
     const locale_t before = uselocale(users);
     if (!std::exchange(editor_, this)) {
@@ -149,10 +149,10 @@ std::optional<std::string> Terminal::Edit() {
     if (entered && *typed) add_history(typed.get());
     uselocale(before);
     if (std::exchange(lineDropped_, false)) {
-        std::cout << "\x1b[K^C\n";  // what stands after the cursor goes
+        std::cout << "\x1b[K^C\n";  // clears the text after the cursor, too
         return "";
     }
-    if (!typed) std::cout << "\n";  // else the shell goes on in the same line
+    if (!typed) std::cout << "\n";  // the shell continues on a new line
     if (!entered) return std::nullopt;
     return typed.get();
 }

@@ -1,4 +1,4 @@
-// Where the lines of the console come from and go to.
+// Reads and writes the lines of the console.
 #pragma once
 
 #include <functional>
@@ -8,8 +8,8 @@
 
 namespace host {
 
-// Make it before any thread: from then on Ctrl-C and SIGTERM end the input instead of the process. Amid a
-// typed line, Ctrl-C only drops that.
+// Create this before any thread. From then on, Ctrl-C and SIGTERM end the input instead of the process. If a
+// line has been begun, Ctrl-C only drops it.
 class Terminal {
 public:
     Terminal();
@@ -18,17 +18,17 @@ public:
     Terminal& operator=(const Terminal&) = delete;
 
     bool isInteractive() const { return interactive_; }
-    static void Interrupt();  // as a signal does; any thread
+    static void Interrupt();  // has the effect of a signal; any thread
     bool IsInterrupted() const;
-    // While no line is read, Ctrl-C is meant for the command that runs, and goes with it.
+    // Returns whether Ctrl-C was pressed during a command. Drop it afterwards.
     bool HasCtrlC() const;
     void DropCtrlC();
-    void Resume();  // takes Interrupt back, but no signal from outside
-    // What the word that begins after this part of the line can be.
+    void Resume();  // undoes Interrupt, but no signal from outside
+    // Returns the possible next words after this part of the line.
     using Completer = std::function<std::set<std::string>(std::string_view before)>;
-    // Nothing at the end of the input, and once it is interrupted.
+    // Returns nothing at the end of the input, or if interrupted.
     std::optional<std::string> ReadLine(const Completer& complete);
-    bool HasInput() const;  // of a script: there is more, or its end has come
+    bool HasInput() const;  // only for scripts; also true at the end of the input
     // Any thread:
     void Write(std::string_view line);
     void Complain(std::string_view line);
@@ -41,14 +41,14 @@ private:
     std::optional<std::string> Edit();
     void WriteOver(std::ostream& stream, std::string_view line);
 
-    static inline Terminal* editor_ = nullptr;  // the library's hooks take no argument
+    static inline Terminal* editor_ = nullptr;  // the library's hooks take no context
     const Completer* complete_ = nullptr;
     bool lineDropped_ = false;
-    std::string begun_;  // of a script's line: the rest is read after a restart of the product
+    std::string begun_;  // unfinished line of a script, which may continue after a restart
 
     const bool interactive_;
     const int signals_;
-    const int overwritten_;  // readable when a line has taken the place of what is being typed
+    const int overwritten_;  // readable after output has replaced the line being typed
 };
 
 }  // namespace host

@@ -7,7 +7,7 @@ namespace {
 using testing::ContainsRegex;
 using testing::StartsWith;
 
-TEST(WordsTest, FitWhatACommandDeclares) {
+TEST(WordsTest, MatchesArgumentsWithDeclaredWords) {
     const struct {
         const char* declared;
         std::vector<const char*> good, bad;
@@ -29,7 +29,7 @@ TEST(WordsTest, FitWhatACommandDeclares) {
     }
 }
 
-TEST(CommandsTest, ANameBelongsToOneFolder) {
+TEST(CommandsTest, RejectsTheSameCommandInTwoFolders) {
     constexpr Command kDance[] = {{"dance"}};
     const Package one{.commands = kDance}, other = one;
     const Package* const both[] = {&one, &other};
@@ -38,7 +38,7 @@ TEST(CommandsTest, ANameBelongsToOneFolder) {
 
 using ConsoleTest = ProductTest;
 
-TEST_F(ConsoleTest, SaysInOneLineWhatWentWrong) {
+TEST_F(ConsoleTest, ReportsErrorsInOneLine) {
     Start();
     EXPECT_EQ(Run("dance"), "Unknown command \"dance\". Try \"help\".\n");
     EXPECT_EQ(Run("clock soon"), "clock: expected a duration, such as +2h, +30m, or +1d\n");
@@ -46,18 +46,18 @@ TEST_F(ConsoleTest, SaysInOneLineWhatWentWrong) {
     EXPECT_EQ(Run("  "), "");
 }
 
-TEST_F(ConsoleTest, TakesTabsAndCarriageReturnsForBlanks) {
+TEST_F(ConsoleTest, TreatsTabsAndCarriageReturnsAsSpaces) {
     Start();
     EXPECT_EQ(Run("\tlocale\tde\r"), "The product's language is de.\n");
 }
 
-TEST_F(ConsoleTest, RefusesWhatWouldBreakTheMachine) {
+TEST_F(ConsoleTest, RejectsCommandsThatWouldBreakTheMachine) {
     Start();
     EXPECT_EQ(Run("clock +1000000d"), "clock: the clock can't go beyond the year 2099\n");
     EXPECT_EQ(Run("products remove Vesp"), "products: the product can't remove itself\n");
 }
 
-TEST(PlainWordsTest, LeaveOutPlacesAndCallStacks) {
+TEST(PlainWordsTest, OmitsSourceLocationsAndCallStacks) {
     const winapi::Machine machine;
     EXPECT_EQ(PlainWords(tuva::CheckResultFailedException(tuva::eOutOfSpace)), "Out of space");
     EXPECT_EQ(PlainWords(tuva::ResultCodeException(tuva::eNotFound, u"no key")), "no key: Not found");
@@ -65,7 +65,7 @@ TEST(PlainWordsTest, LeaveOutPlacesAndCallStacks) {
     EXPECT_EQ(PlainWords(std::runtime_error("one\ntwo")), "one");
 }
 
-TEST_F(ConsoleTest, RefusesSurplusAndMissingWordsWithTheUsage) {
+TEST_F(ConsoleTest, ShowsTheUsageForExtraOrMissingWords) {
     Start();
     EXPECT_FALSE(console().Run("stop now"));
     EXPECT_EQ(Settle(), "Usage: stop\n");
@@ -76,7 +76,7 @@ TEST_F(ConsoleTest, RefusesSurplusAndMissingWordsWithTheUsage) {
     EXPECT_TRUE(host().isRunning());
 }
 
-TEST_F(ConsoleTest, HelpsBySubjectAndWithOneCommand) {
+TEST_F(ConsoleTest, ListsCommandsBySubjectAndExplainsOne) {
     const std::string help = Run("help");
     EXPECT_THAT(help, HasSubstr("\nConsole\n  help [COMMAND]                      List the commands"));
     EXPECT_THAT(help, HasSubstr("\n  disconnect                          Disconnect the VPN\n"));
@@ -85,7 +85,7 @@ TEST_F(ConsoleTest, HelpsBySubjectAndWithOneCommand) {
     EXPECT_EQ(Run("help dance"), "help: unknown command\n");
 }
 
-TEST_F(ConsoleTest, StatusLinesStandInTheOrderOfTheirRanks) {
+TEST_F(ConsoleTest, SortsStatusLinesByRank) {
     Start();
     EXPECT_THAT(Run("status"),
                 ContainsRegex("^VPN: .*\nNetwork: .*\nWi-Fi: .*\nProduct: .*\nState: .*\nUI: "));

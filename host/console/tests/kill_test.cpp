@@ -1,4 +1,4 @@
-// The program is stopped after each of its writes: what is on the disk then is what a kill would leave.
+// Copies the disk after each write of the program, because a kill would leave this state.
 #include <sys/ptrace.h>
 #include <sys/syscall.h>
 
@@ -53,13 +53,13 @@ bool BeginsToWrite(pid_t thread) {
     return writing.contains(call.entry.nr) || (call.entry.nr == SYS_openat && (call.entry.args[2] & O_CREAT));
 }
 
-// All that the disk goes through while the program runs; nothing where processes can't be watched.
+// Returns all states of the disk while the program runs, or nothing if processes can't be watched.
 std::vector<Disk> Watch(const fs::path& machine, std::vector<std::string> commands) {
     fs::create_directories(machine);
     const CommandLine line(machine, std::move(commands));
     const pid_t program = fork();
     if (program == 0) {
-        const char* const variables[] = {"ASAN_OPTIONS=detect_leaks=0", nullptr};  // that would watch it too
+        const char* const variables[] = {"ASAN_OPTIONS=detect_leaks=0", nullptr};  // which uses ptrace, too
         dup2(open("/dev/null", O_WRONLY), STDOUT_FILENO);
         if (ptrace(PTRACE_TRACEME, 0, 0, 0) == 0)
             execve(line.pointers[0], line.pointers.data(), const_cast<char**>(variables));
@@ -71,11 +71,11 @@ std::vector<Disk> Watch(const fs::path& machine, std::vector<std::string> comman
         if (!WIFSTOPPED(status)) continue;
         ptrace(PTRACE_SETOPTIONS, thread, 0, PTRACE_O_TRACECLONE | PTRACE_O_TRACESYSGOOD | PTRACE_O_EXITKILL);
         if (BeginsToWrite(thread)) {
-            ptrace(PTRACE_SYSCALL, thread, 0, 0);  // no other write begins meanwhile
+            ptrace(PTRACE_SYSCALL, thread, 0, 0);  // completes this write first
             waitpid(thread, &status, __WALL);
             Disk disk = ReadDisk(machine);
             if (disks.empty() || disk != disks.back()) disks.push_back(std::move(disk));
-            if (disks.size() % 20 == 0) std::cout << '.' << std::flush;  // it doesn't hang
+            if (disks.size() % 20 == 0) std::cout << '.' << std::flush;  // shows progress
         }
         ptrace(PTRACE_SYSCALL, thread, 0, 0);
     }
@@ -94,8 +94,8 @@ struct KillTest : ProgramTest {
             EXPECT_FALSE(content == "" && extensions.contains(path.extension())) << path << " is empty";
     }
 
-    // The next start finds what a whole run leaves, or one of `good`. To start from each disk takes minutes:
-    // VESP_THOROUGH=1 asks for that.
+    // Checks that the next start shows the same as after a complete run, or one of `good`. VESP_THOROUGH=1
+    // checks every copy, which takes minutes.
     void ExpectWholeAfterKills(const std::string& command, std::vector<std::string> good = {}) {
         const std::vector<Disk> disks = Watch(machine, {command});
         if (disks.empty()) GTEST_SKIP() << "processes can't be watched here";
@@ -108,7 +108,7 @@ struct KillTest : ProgramTest {
                 WriteDisk(own, disks[write]);
                 EXPECT_THAT(good, testing::Contains(Look(own)));
                 ExpectNoneEmpty(ReadDisk(own), {".url", ".dat"});
-                std::cout << '.' << std::flush;  // it doesn't hang
+                std::cout << '.' << std::flush;  // shows progress
             }
         };
         std::vector<std::future<void>> starts;
@@ -119,11 +119,11 @@ struct KillTest : ProgramTest {
     }
 };
 
-TEST_F(KillTest, TheStartAfterAKilledFirstOneIsWhole) {
+TEST_F(KillTest, StartsCompletelyAfterAKilledFirstStart) {
     ExpectWholeAfterKills("stop");
 }
 
-TEST_F(KillTest, TheStartAfterAKilledChangeOfLanguageIsWhole) {
+TEST_F(KillTest, StartsCompletelyAfterAKilledLanguageChange) {
     ExpectWholeAfterKills("locale fr", {Look(machine)});
 }
 

@@ -1,4 +1,4 @@
-// vesp_host as a process of its own.
+// Runs vesp_host as a separate process.
 #pragma once
 
 #include <fcntl.h>
@@ -12,7 +12,7 @@
 
 namespace host {
 
-struct CommandLine {  // without a machine the program chooses its own
+struct CommandLine {  // without `machine`, the program chooses its default
     CommandLine(const std::filesystem::path& machine, std::vector<std::string> arguments)
         : words(std::move(arguments)) {
         const auto path = std::filesystem::canonical("/proc/self/exe").replace_filename("vesp_host");
@@ -48,7 +48,7 @@ public:
             const int terminal = posix_openpt(O_RDWR | O_NOCTTY | O_CLOEXEC);
             EXPECT_EQ(grantpt(terminal) | unlockpt(terminal), 0);
             for (const int end : {in_[1], out_[0]}) dup3(terminal, end, O_CLOEXEC);
-            // The first one that a new session opens is its own, and sends it Ctrl-C.
+            // The first terminal that a new session opens controls that session, and sends it Ctrl-C.
             posix_spawnattr_setflags(&attributes, POSIX_SPAWN_SETSID);
             for (const int stream : {STDIN_FILENO, STDOUT_FILENO, STDERR_FILENO})
                 posix_spawn_file_actions_addopen(&actions, stream, ptsname(terminal), O_RDWR, 0);
@@ -65,7 +65,7 @@ public:
         if (id_) waitpid(id_, nullptr, 0);
     }
 
-    // Returns when it has said the answer, or has ended.
+    // Returns when the program has printed the answer or has ended.
     void Type(const std::string& lines, std::string_view answer) {
         EXPECT_EQ(write(in_[1], lines.data(), lines.size()), static_cast<ssize_t>(lines.size()));
         for (char c; !output.ends_with(answer) && read(out_[0], &c, 1) == 1;) output += c;
@@ -75,14 +75,14 @@ public:
         int left = 0;
         return ioctl(in_[0], FIONREAD, &left) == 0 && left == 0;
     }
-    // While it is full, no file grows beyond a few bytes.
+    // While the disk is full, no file can grow beyond a few bytes.
     void FillDisk(bool full) {
         rlimit limit;
         getrlimit(RLIMIT_FSIZE, &limit);
         if (full) limit.rlim_cur = 20;
         EXPECT_EQ(prlimit(id_, RLIMIT_FSIZE, &limit, nullptr), 0);
     }
-    // Its exit code; -1 when a signal ended it.
+    // Returns the exit code, or -1 after a signal.
     int End(int signal = 0) {
         kill(id_, signal);
         for (char c; read(out_[0], &c, 1) == 1;) output += c;

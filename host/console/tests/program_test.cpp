@@ -1,4 +1,3 @@
-// The program itself, as a process of its own.
 #include "program.h"
 
 #include <fstream>
@@ -11,7 +10,7 @@ using testing::HasSubstr;
 
 constexpr char kStopped[] = "The product has stopped and left nothing behind.\n";
 
-TEST_F(ProgramTest, RunsItsArgumentsAndSaysWhetherTheyWorked) {
+TEST_F(ProgramTest, RunsItsArgumentsAndReturnsWhetherTheySucceeded) {
     Program first(machine, {"--trace", "700", "status", "stop"});
     EXPECT_EQ(first.End(), 0) << first.output;
     EXPECT_THAT(first.output, HasSubstr("State:    started\n"));
@@ -24,7 +23,7 @@ TEST_F(ProgramTest, RunsItsArgumentsAndSaysWhetherTheyWorked) {
     EXPECT_EQ(Program(machine, {"--trace", "all"}).End(), 1);
 }
 
-TEST_F(ProgramTest, NoFileOfTheMachineHasAPassword) {
+TEST_F(ProgramTest, WritesNoPasswordToTheMachinesFiles) {
     Program program(machine, {"--trace", "800", "password set anna secret", "password check anna secret",
                               "user eve secret admin", "password admin eve secret"});
     EXPECT_EQ(program.End(), 0);
@@ -34,12 +33,12 @@ TEST_F(ProgramTest, NoFileOfTheMachineHasAPassword) {
         std::ifstream in(file.path(), std::ios::binary);
         all.append(std::istreambuf_iterator<char>(in), {});
     }
-    std::erase(all, '\0');  // UTF-16 too
+    std::erase(all, '\0');  // UTF-16, too
     for (const char* there : {"passwordSalt", "HasPermission", ":eve"}) EXPECT_NE(all.find(there), all.npos);
     EXPECT_EQ(all.find("secret"), all.npos);
 }
 
-TEST_F(ProgramTest, ACommandThatWaitsAtItsPromptCountsByItsEnd) {
+TEST_F(ProgramTest, ReturnsTheFinalResultOfACommandThatPrompts) {
     EXPECT_EQ(Program(machine, {"password set anna secret", "exit"}).End(), 1);
     EXPECT_EQ(Program(machine, {"exit", "refuse"}).End(), 1);
     Program program(machine, {"exit", "answer anna secret"});
@@ -47,13 +46,13 @@ TEST_F(ProgramTest, ACommandThatWaitsAtItsPromptCountsByItsEnd) {
     EXPECT_THAT(program.output, HasSubstr("The product has stopped"));
 }
 
-TEST_F(ProgramTest, ShowsEventsAfterARestartToo) {
+TEST_F(ProgramTest, KeepsShowingEventsAfterARestart) {
     Program program(machine, {"events", "restart", "connect"});
     EXPECT_EQ(program.End(), 0);
     EXPECT_THAT(program.output, testing::ContainsRegex("starts again.*VPN: Connecting"));
 }
 
-TEST_F(ProgramTest, HelpsWithoutAMachine) {
+TEST_F(ProgramTest, PrintsHelpWithoutCreatingAMachine) {
     Program program(machine, {"--help"});
     EXPECT_EQ(program.End(), 0);
     EXPECT_THAT(program.output,
@@ -61,7 +60,7 @@ TEST_F(ProgramTest, HelpsWithoutAMachine) {
     EXPECT_FALSE(std::filesystem::exists(machine));
 }
 
-TEST_F(ProgramTest, KeepsItsMachineAtHomeWhenTheFolderOfStatesIsEmpty) {
+TEST_F(ProgramTest, StoresTheMachineInHomeWhenXdgStateHomeIsEmpty) {
     std::map<std::string, std::string> before;
     for (const auto& [name, value] : {std::pair("HOME", machine.c_str()), std::pair("XDG_STATE_HOME", "")}) {
         if (const char* const old = std::getenv(name)) before[name] = old;
@@ -73,7 +72,7 @@ TEST_F(ProgramTest, KeepsItsMachineAtHomeWhenTheFolderOfStatesIsEmpty) {
     EXPECT_TRUE(std::filesystem::exists(machine / ".local/state/vesp/C"));
 }
 
-TEST_F(ProgramTest, StopsInOrderOnASignal) {
+TEST_F(ProgramTest, StopsNormallyOnASignal) {
     for (const int signal : {SIGINT, SIGTERM}) {
         Program program(machine);
         program.Type("status\nsto", "Logics");
@@ -82,19 +81,19 @@ TEST_F(ProgramTest, StopsInOrderOnASignal) {
     }
 }
 
-TEST_F(ProgramTest, ASignalAmidItsArgumentsIsAFailure) {
-    Program program(machine, std::vector<std::string>(5000, "help"));  // more than the pipe holds
+TEST_F(ProgramTest, FailsWhenASignalInterruptsItsArguments) {
+    Program program(machine, std::vector<std::string>(5000, "help"));  // more output than the pipe can hold
     program.Type("", "Console\n");
     EXPECT_EQ(program.End(SIGINT), 1);
     EXPECT_THAT(program.output,
                 testing::EndsWith(kStopped + std::string("vesp_host: interrupted before \"help\"\n")));
 }
 
-TEST_F(ProgramTest, EndsWithoutAnInput) {
+TEST_F(ProgramTest, EndsWhenStandardInputIsClosed) {
     EXPECT_EQ(Program(machine, {}, Program::Streams::NoInput).End(), 0);
 }
 
-TEST_F(ProgramTest, SaysOnceThatItCantWriteTraces) {
+TEST_F(ProgramTest, ReportsOnceThatTracesCantBeWritten) {
     std::filesystem::create_directories(machine / "trace.txt");
     Program program(machine, {"--trace", "700", "stop"});
     EXPECT_EQ(program.End(), 0);
@@ -102,7 +101,7 @@ TEST_F(ProgramTest, SaysOnceThatItCantWriteTraces) {
                                   ".\nBalloon 0x30964 \"TracesWarning\" pops up.\n" + kStopped);
 }
 
-TEST_F(ProgramTest, AFullDiskRefusesChangesAndCostsNoLaterOne) {
+TEST_F(ProgramTest, RefusesChangesOnlyWhileTheDiskIsFull) {
     Program first(machine);
     first.Type("locale de\nui\n", "running.\n");
     first.FillDisk(true);
@@ -118,7 +117,7 @@ TEST_F(ProgramTest, AFullDiskRefusesChangesAndCostsNoLaterOne) {
     EXPECT_THAT(second.output, testing::Not(testing::ContainsRegex("Protection +turned off")));
 }
 
-TEST_F(ProgramTest, EndsWhenTheUserLeavesTheProductAndSaysWhatWasNotRun) {
+TEST_F(ProgramTest, ReportsCommandsThatFollowExit) {
     const std::string notRun = "vesp_host: the product stopped before \"status\"\n";
     for (const auto& [commands, left] : {std::pair(std::vector<std::string>{"exit"}, std::string()),
                                          {{"exit", "status", "dance"}, notRun}}) {
@@ -136,18 +135,18 @@ TEST_F(ProgramTest, EndsWhenTheUserLeavesTheProductAndSaysWhatWasNotRun) {
     }
 }
 
-TEST_F(ProgramTest, AStopOfTheProductCutsNoLineInTwo) {
+TEST_F(ProgramTest, KeepsInputLinesWholeWhenTheProductStops) {
     Program program(machine);
     program.Type("theme\nsta", "light.\n");
     while (!program.HasReadAll()) std::this_thread::yield();
-    program.Signal(SIGUSR1);  // as when the product asks for its stop
+    program.Signal(SIGUSR1);  // as if the product requested its stop
     program.Type("tus\n", kStopped);
     EXPECT_EQ(program.End(), 1);
     EXPECT_THAT(program.output, testing::EndsWith("the product stopped before \"status\"\n"));
 }
 
-TEST_F(ProgramTest, NobodyTakesAnErrorForAnAnswer) {
-    std::filesystem::create_directories(machine / "trace.txt");  // and nothing can be written to it
+TEST_F(ProgramTest, KeepsErrorsOutOfStandardOutput) {
+    std::filesystem::create_directories(machine / "trace.txt");  // a folder, so traces can't be written
     Program program(machine, {"--trace", "300", "dance", "locale", "clock", "clock soon", "upgrade"},
                     Program::Streams::NoErrors);
     EXPECT_EQ(program.End(), 1);
@@ -159,7 +158,7 @@ TEST_F(ProgramTest, NobodyTakesAnErrorForAnAnswer) {
                                                       ")+.*"));
 }
 
-TEST_F(ProgramTest, AnAnswerThatIsLostIsAFailure) {
+TEST_F(ProgramTest, FailsWhenOutputCantBeWritten) {
     for (const char* words : {"status", "--help"}) {
         Program program(machine, {words}, Program::Streams::FullDisk);
         EXPECT_EQ(program.End(), 1);
@@ -167,8 +166,8 @@ TEST_F(ProgramTest, AnAnswerThatIsLostIsAFailure) {
     }
 }
 
-TEST_F(ProgramTest, HelpsAtATerminal) {
-    setenv("LC_ALL", "C", 1);  // a character set that terminals don't keep to
+TEST_F(ProgramTest, CompletesWordsAndHandlesCtrlCAtATerminal) {
+    setenv("LC_ALL", "C", 1);  // no character set, but terminals send UTF-8
     Program program(machine, {}, Program::Streams::Terminal);
     unsetenv("LC_ALL");
     program.Type("", "> ");
@@ -176,7 +175,7 @@ TEST_F(ProgramTest, HelpsAtATerminal) {
     program.Type("", "> ");
     program.Type("wifi protect conn\t\n", "Protection is running.\r\n");
     program.Type("", "> ");
-    program.Type("half a line", "line");  // Ctrl-C drops what hasn't been read
+    program.Type("half a line", "line");  // wait, because Ctrl-C drops unread input
     program.Type("\x03", "^C\r\n");
     program.Type("", "> ");
     program.Type("gr\u00f6\u00dfe\n", "Unknown command \"gr\u00f6\u00dfe\".");
@@ -190,7 +189,7 @@ TEST_F(ProgramTest, HelpsAtATerminal) {
     EXPECT_EQ(program.End(), 0) << program.output;
 }
 
-TEST_F(ProgramTest, HasItsMachineAloneAndLosesNothingWhenItIsKilled) {
+TEST_F(ProgramTest, LocksItsMachineAndKeepsDataWhenKilled) {
     Program first(machine);
     first.Type("task Updater off\nlocale fr\n", "language is fr");
     Program intruder(machine, {"status"});
@@ -203,7 +202,7 @@ TEST_F(ProgramTest, HasItsMachineAloneAndLosesNothingWhenItIsKilled) {
     EXPECT_THAT(second.output, testing::ContainsRegex("language is fr.*Updater +turned off"));
 }
 
-TEST_F(ProgramTest, TakesSettingsFromAFile) {
+TEST_F(ProgramTest, ReadsSettingsFromHostIni) {
     std::filesystem::create_directories(machine);
     std::ofstream(machine / "host.ini") << "# mine\nDiagnosticMode=0x1\n%Localization%=de\n";
     Program good(machine, {"status"});

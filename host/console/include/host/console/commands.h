@@ -1,4 +1,4 @@
-// The commands of all folders, and the help for them.
+// Finds, completes, and explains the commands of all folders.
 #pragma once
 
 #include <set>
@@ -10,14 +10,13 @@
 
 namespace host {
 
-// The words of a line; quotes keep blanks together. None for a comment, which begins with "#".
+// Splits a line into words; quoted words can contain spaces. Returns nothing for comments ("# ...").
 std::vector<std::string> Split(std::string_view line);
 std::string Join(Arguments words);
 std::string TimeText(tuva::DateTime time);  // "2026-01-05 09:00 UTC"
 
-// Whether these are words that a command has declared.
 bool Fits(std::string_view declared, Arguments arguments);
-// Those of them that may come next, without the ones that stand for others.
+// Returns the declared words that may come next, without placeholders.
 std::set<std::string> WordsAfter(std::string_view declared, Arguments arguments);
 std::string UsageOf(const Command& command);  // "events [on|off]"
 
@@ -25,19 +24,19 @@ class Commands {
 public:
     using Lines = std::vector<std::string>;
 
-    // Throws std::logic_error when two folders have a command of one name.
+    // Throws std::logic_error if two folders have a command with the same name.
     explicit Commands(Packages packages);
 
     std::vector<const Command*> Find(std::string_view name) const;
-    // What the word that begins after this part of a line can be.
+    // Returns the possible next words after this part of a line.
     std::set<std::string> Complete(std::string_view before) const;
 
-    Lines List() const;                          // by subject
-    Lines Explain(std::string_view name) const;  // empty for an unknown one
-    Lines ListOptions() const;                   // of host.ini
+    Lines List() const;                          // sorted by subject
+    Lines Explain(std::string_view name) const;  // empty if the command is unknown
+    Lines ListOptions() const;                   // options of host.ini
 
 private:
-    std::vector<const Package*> packages_;  // by subject
+    std::vector<const Package*> packages_;  // sorted by subject
 };
 
 }  // namespace host

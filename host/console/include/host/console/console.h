@@ -1,4 +1,4 @@
-// The product's user interface: a person types commands, and reads what the product would show.
+// The console, in which people type commands and read what the product would show.
 #pragma once
 
 #include <string>
@@ -16,29 +16,27 @@ namespace host {
 
 class Console {
 public:
-    // `errors` gets what a command complains of.
     Console(Host& host, Voice::Output output, Voice::Output errors);
     ~Console();
 
-    // Starts the product, then its user interface. False when that went wrong; the reason is said.
+    // Starts the product, then its user interface. On failure, prints the reason and returns false.
     bool Start();
-    // Runs one line. False when it went wrong; the reason is said. A command that waits at a prompt counts
-    // for the line that ends it.
+    // Runs one line, and reports failures like Start. If a command waits at a prompt, the line that ends it
+    // returns its result.
     bool Run(std::string_view line);
-    void Stop();  // open prompts, the user interface, then the product
+    void Stop();  // first the prompts, then the user interface, and the product
 
-    // For a command that isn't declared with kMayPrompt, but may prompt from here on: this goes on as one
-    // that is.
+    // Continues a command that isn't declared with kMayPrompt, but may open prompts from here on.
     void GoOnWithPrompt(std::string_view command, std::function<void()> action);
 
     void Say(std::string_view line) { voice->Say(line); }
 
-    // A folder's object of this type. It ends after the user interface, and before the host's objects.
+    // Returns a folder's object, which is destroyed after the user interface and before the host's objects.
     template <class T>
     T& Get() {
         return objects_.Get<T>(*this);
     }
-    // Subscribes a Teller to its events, of the module or of the host.
+    // Subscribes a Teller to its events, which the module or the host may fire.
     template <class Sink>
     void Listen() {
         const auto source = tuva::Get<tuva::ISubscriptionTo<typename Sink::Heard>>(*host.locator);
@@ -51,7 +49,7 @@ public:
     const std::shared_ptr<Prompts> prompts = std::make_shared<Prompts>(voice);
     UserInterface ui;
     bool over = false;
-    std::string startFailure;  // empty after a good start
+    std::string startFailure;  // empty after a successful start
 
 private:
     bool Execute(std::string_view line);

@@ -1,5 +1,5 @@
-// The prompts that are open, and the command that waits at one of them. Such a command has a thread of its
-// own, so that the console can take the answer.
+// Manages open prompts, and the command that waits at one of them. This command runs on its own thread, so
+// that the console can accept the answer.
 #pragma once
 
 #include <condition_variable>
@@ -13,33 +13,35 @@
 namespace host {
 
 struct Prompt {
-    std::uint32_t session;  // of Windows
+    std::uint32_t session;  // Windows session
     std::string text;
-    std::string_view words;         // what "answer" takes, declared as those of a command
-    std::stop_token withdrawn;      // by the program that shows it
-    std::function<void()> abandon;  // has it withdrawn: the product is about to stop
+    std::string_view words;         // expected by "answer", declared like Command::words
+    std::stop_token withdrawn;      // by the program that shows the prompt
+    std::function<void()> abandon;  // withdraws the prompt before the product stops
 };
 
 class Prompts {
 public:
     explicit Prompts(std::shared_ptr<Voice> voice) : voice_(std::move(voice)) {}
 
-    // Shows it and waits. Nothing when it was refused or withdrawn. Throws on the console's thread.
+    // Waits for the answer. Returns nothing if the prompt was refused or withdrawn. Throws on the console's
+    // thread.
     std::optional<std::vector<std::string>> Ask(const Prompt& prompt);
 
-    // --- On the console's thread
+    // --- Only on the console's thread
 
-    // Of the newest prompt; false when none is open. Words that don't fit throw, and it stays.
+    // Close the newest prompt, or return false if none is open. If the words don't match, Answer throws
+    // instead.
     bool Answer(Arguments words) { return Close(words); }
     bool Refuse() { return Close(std::nullopt); }
 
-    // Throws std::runtime_error while a prompt covers the console's desktop.
+    // Throws std::runtime_error while a command waits, or a prompt covers the console's desktop.
     void StartCommand(std::function<bool()> command);
-    // Returns when it has ended, or waits at a prompt. False when it has ended and went wrong.
+    // Waits until the command ends or opens a prompt. Returns false if it has failed.
     bool AwaitCommand();
     bool HasCommand() const { return command_.joinable(); }
 
-    // Afterwards no prompt is open and no command waits.
+    // Withdraws all prompts, and waits until the command has ended.
     void AbandonAll();
 
 private:
@@ -51,7 +53,7 @@ private:
     };
 
     bool Close(std::optional<Arguments> words);
-    Open* Newest(const std::function<bool(const Open&)>& matches = {}) const;  // under the lock
+    Open* Newest(const std::function<bool(const Open&)>& matches = {}) const;  // requires the lock
 
     const std::shared_ptr<Voice> voice_;
     const std::thread::id console_ = std::this_thread::get_id();
@@ -59,7 +61,7 @@ private:
     std::mutex mutex_;
     std::condition_variable_any changed_;
     std::vector<Open*> open_;
-    std::optional<bool> worked_;  // once the command has ended
+    std::optional<bool> worked_;  // set when the command has ended
 };
 
 }  // namespace host

@@ -1,5 +1,5 @@
-// The process of the product's user interface, in the session of the machine's user. The console speaks for
-// it.
+// The process of the product's user interface, in the session of the machine's user. The console replaces its
+// windows.
 #pragma once
 
 #include <condition_variable>
@@ -24,26 +24,27 @@ public:
     UserInterface(Host& host, std::shared_ptr<Voice> voice);
     ~UserInterface() { Close(); }
 
-    // The user starts it. Throws std::runtime_error with the reason when the product doesn't let it in.
+    // Starts the process as the user does. Throws std::runtime_error with the reason if the product refuses
+    // it.
     void Start();
-    void Leave();  // the user ends it, if it runs
-    void Crash();  // it dies; the product may start it again
-    void Close();  // for good: also one that the product is just starting ends, and no later one connects
+    void Leave();  // the user closes it, if it is running
+    void Crash();  // the process crashes; the product may start it again
+    void Close();  // permanently; starting and later processes can't connect
     bool IsRunning() const { return connection() != nullptr; }
 
-    // Calls the task manager as this process. Throws std::runtime_error when it doesn't run.
+    // Calls the task manager as this process. Throws std::runtime_error if it isn't running.
     void Call(const std::function<void(ost::IOstrelTmFacade& tasks)>& calls) const;
 
-    // Before its first start. A window is opened at each start, on any thread, and closed by letting go of
-    // the answer.
+    // Call this before the first start. `open` runs at each start, on any thread. Releasing its result closes
+    // the window.
     using Window = std::function<std::shared_ptr<void>(product_platform::UiSessionId ui)>;
     void AddWindow(Window open) { windows_.push_back(std::move(open)); }
 
-    // Before the product starts: what the same program does when it is started as a prompt host.
+    // Sets what the same program does as a prompt host. Call this before the product starts.
     using Routine = std::function<std::uint32_t(const winapi::Program& program)>;
     void SetPromptHost(Routine run) { promptHost_ = std::move(run); }
 
-    // What it offers to the product while it runs.
+    // Offered to the product while the process is running.
     const tuva::InterfacePtr<ServiceLocator> services = tuva::Make<ServiceLocator>();
 
 private:
@@ -55,7 +56,7 @@ private:
     void Disconnect(const std::shared_ptr<Connection>& ended);
     std::shared_ptr<Connection> connection() const;
     tuva::InterfacePtr<ost::IOstrelTmFacade> FacadeOf(
-        const Connection& connection) const;  // null after its end
+        const Connection& connection) const;  // null after disconnecting
     std::size_t starts() const;
     void AwaitStart(std::size_t startsBefore);
     void AwaitEnd(const std::shared_ptr<Connection>& ended);
@@ -69,8 +70,8 @@ private:
     mutable std::mutex mutex_;
     std::condition_variable changed_;
     std::shared_ptr<Connection> connection_;
-    std::size_t starts_ = 0;  // that are over, well or not
-    std::string refusal_;     // why the last of them failed
+    std::size_t starts_ = 0;  // completed, successfully or not
+    std::string refusal_;     // why the last start failed
 };
 
 std::string_view Describe(ost::TaskState state);

@@ -1,4 +1,4 @@
-// What the console says, from any thread.
+// Prints the output of the console, from any thread.
 #pragma once
 
 #include <atomic>
@@ -13,9 +13,9 @@
 
 namespace host {
 
-// Who may outlive the console, such as a sink of events, holds this instead. It falls silent at its end.
+// For objects that may outlive the console, such as event sinks. After the console's end, it prints nothing.
 //
-// Lines tell names that strangers chose. So each stays one line, and none steers the terminal.
+// Escapes control characters, because lines can contain names that strangers chose.
 class Voice {
 public:
     using Output = std::function<void(std::string_view line)>;  // one call at a time
@@ -23,12 +23,12 @@ public:
     Voice(Output output, Output errors) : output_(std::move(output)), errors_(std::move(errors)) {}
 
     void Say(std::string_view line);
-    void Complain(std::string_view line);  // of what went wrong
-    // Events are shown while "events" is on.
+    void Complain(std::string_view line);
+    // Prints an event if "events" is on.
     void Tell(std::string_view event);
-    // What comes up by itself. It follows the answer of a command that runs, whichever thread is faster.
+    // Prints a message that no command requested. It follows the output of a running command.
     void Show(std::string_view line);
-    void Warn(std::string_view line);  // the same, of what goes wrong
+    void Warn(std::string_view line);  // like Show, but for errors
 
     std::atomic<bool> showEvents = false;
 
@@ -41,10 +41,10 @@ private:
 
     std::mutex mutex_;
     Output output_, errors_;
-    std::optional<std::vector<std::pair<Output Voice::*, std::string>>> afterCommand_;  // while one runs
+    std::optional<std::vector<std::pair<Output Voice::*, std::string>>> afterCommand_;  // set while one runs
 };
 
-// A sink that puts events into words; Console::Listen subscribes it.
+// A sink that prints events as text. Subscribe it through Console::Listen.
 //
 //   struct News final : Teller<INewsEvents> {
 //       using Teller::Teller;
