@@ -1,4 +1,4 @@
-// Reading the lists of a settings file, which is outside input.
+// Reads the lists of a settings file, which is external input.
 #pragma once
 
 #include <functional>
@@ -22,7 +22,7 @@ inline tuva::InterfacePtr<tuva::IStorage> ReadNode(tuva::IStorage& parent, const
     return node;
 }
 
-// An entry for which `read` throws is traced, and the others count. Answers the first such failure.
+// Calls `read` for each entry. If it throws, traces the failure and continues. Returns the first failure.
 inline tuva::result_t ForEachEntry(tuva::ITracer* tracer, tuva::IStorage& list,
                                    const std::function<void(tuva::IStorage& entry)>& read) {
     std::uint32_t count = 0;

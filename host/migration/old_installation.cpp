@@ -21,11 +21,11 @@ namespace {
 using tuva::result_t;
 using tuva::string16_t;
 
-constexpr std::string_view kRequested = "requested ", kSetAside = "set aside ";  // then the version
+constexpr std::string_view kRequested = "requested ", kSetAside = "set aside ";  // followed by the version
 constexpr std::u16string_view kAreaSuffix = u".dat";
 
-// What the logics have noted of the old version: values and keys below the data key. Their other notes stay:
-// by some of them the product undoes later what it has changed in the settings.
+// Values and keys below the data key that describe the old version. The product needs some of the others to
+// undo its changes to the settings later.
 constexpr const char16_t* kOfOldVersion[] = {
     u"LastStart",
     u"RebootsSinceInstall",
@@ -37,7 +37,7 @@ constexpr const char16_t* kOfOldVersion[] = {
     u"UpdateController\\bRollbackAllowed",
     u"UpdateState",
     u"Ipm\\DefaultContentEnvIsInitialized",
-    u"UpdatableUi\\ProductVersion",  // without it the product takes the update for ended
+    u"UpdatableUi\\ProductVersion",  // if it is missing, the product considers the update complete
 };
 
 string16_t Live(std::u16string_view name) {
@@ -64,7 +64,7 @@ void WriteNote(std::string_view stage, std::string_view version) {
             "the state of the upgrade can't be saved");
 }
 
-// The files of the storage areas, by their names in the data folder.
+// Returns the files of the storage areas, relative to the data folder.
 std::map<tuva::ClassId, std::u16string> ListAreas(Place place) {
     std::map<tuva::ClassId, std::u16string> areas;
     tuva::filesystem::FindHandle search;
@@ -80,7 +80,7 @@ std::map<tuva::ClassId, std::u16string> ListAreas(Place place) {
     return areas;
 }
 
-// Without the task manager's copy of the password protection: it holds whatever becomes of the old settings.
+// Omits the task manager's copy of the password protection, which always stays valid.
 std::vector<std::u16string> ListStores(Place place) {
     std::vector<std::u16string> names{kProfilesName};
     for (auto& [component, name] : ListAreas(place)) names.push_back(std::move(name));
@@ -161,7 +161,7 @@ std::u16string OldDataKey() {
 }
 
 void RequestUpgrade(std::string_view oldVersion) {
-    // Else the half-filled new installation would take the place of the old one.
+    // Otherwise, the incomplete new installation would replace the old data.
     Require(!ReadNote().starts_with(kSetAside), "the last upgrade isn't finished; \"restart\" repeats it");
     WriteNote(kRequested, oldVersion);
 }
@@ -179,7 +179,7 @@ void MakeRoomForUpgrade() {
 }
 
 void RemoveUpdates() {
-    // The date of the newest index stays: an older one would bring the files of then.
+    // Keep the date of the newest index, because an older index would restore older files.
     for (const char16_t* store : {u"Updater\\replaced.dat", u"Updater\\files.dat"}) Delete(Live(store));
     for (const char16_t* folder : {u"UpdatableUi", u"Updater\\Replaced", u"Updater\\Temporary Files"}) {
         ForgetStores(Live(folder));

@@ -1,8 +1,8 @@
-// What the version before an upgrade has stored, and how it gets there.
+// The stored data of the version before an upgrade, and the functions that move it aside.
 //
-// A note in the data folder says how far the upgrade is. The old data is copied before the note says so, and
-// the new installation is emptied only after that: wherever it is cut off, the next start can do it again.
-// All here throws std::runtime_error when the disk refuses.
+// A note in the data folder records the progress of the upgrade. It is updated after the old data is copied,
+// and before the new installation is emptied, so the next start can repeat an interrupted upgrade. All
+// functions throw std::runtime_error on disk failures.
 #pragma once
 
 #include <map>
@@ -14,20 +14,20 @@
 namespace host::migration {
 
 void RequestUpgrade(std::string_view oldVersion);
-// Before any store is open. When an upgrade is due, sets the old data aside and leaves only what the logics
-// have noted, except of the old version.
+// Call this before any store is open. For a pending upgrade, moves the old data aside, and keeps only the
+// logics' registry values, except those about the old version.
 void MakeRoomForUpgrade();
-// Else they would bring files of the old version back.
+// Removes updates that would restore files of the old version.
 void RemoveUpdates();
-// The version of the old settings, until the upgrade has ended.
+// Returns the version of the old settings until the upgrade has ended.
 std::optional<std::string> PendingUpgrade();
 void EndUpgrade();
 
-// Below HKLM.
+// Keys below HKLM.
 std::u16string DataKey();
 std::u16string OldDataKey();
 
-// It is read at once: an upgrader would take what can't be read for missing.
+// Reads all old data when created, because an upgrader would treat unreadable data as missing.
 struct OldInstallation {
     explicit OldInstallation(Host& host);
 

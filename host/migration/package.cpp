@@ -1,4 +1,4 @@
-// Upgrades, and the export, import and reset of settings.
+// Upgrades, and the export, import, and reset of settings.
 #include "host/process/package.h"
 
 #include "host/console/console.h"
@@ -22,7 +22,7 @@
 namespace host::migration {
 namespace {
 
-// Ids are stored, so the hash (FNV-1a over the units) must never change.
+// IDs are stored, so the hash (FNV-1a over the lowercase units) must never change.
 class ApplicationIdCalculator final : public tuva::Implements<tuva::IApplicationIdCalculator> {
 public:
     tuva::result_t CalculateId(std::u16string_view name, std::uint64_t& id) override {
@@ -48,7 +48,7 @@ void SetSelfDefence(Host& host, std::string_view value) {
     host.Get<SelfDefence>().SetAvailable(value == "on");
 }
 
-// As the user has left it. Without settings it stays on.
+// Restores the user's choice. Without settings, the protection stays on.
 void RestoreSelfDefence(Host& host) {
     bool changed;
     std::ignore = host.Get<SelfDefence>().FollowSettings(false, changed);
@@ -88,7 +88,7 @@ void Import(Console& console, Arguments arguments) {
     const tuva::string16_t path = PathOf(arguments);
     const tuva::result_t result =
         AsUserInterface(console, [&](Control& control) { return control.ImportSettings(path.c_str()); });
-    // A document without our nodes gives the codes of a missing file.
+    // XML without our nodes gives the same codes as a missing file.
     const bool foreign = IsMissing(result) && tuva::filesystem::IsExists(path) == tuva::sOk;
     const bool noXml = result == tuva::eInvalidArgument || result == tuva::eExceptionHasNoResultCode;
     Require(!foreign && !noXml, "this isn't a settings file");

@@ -27,8 +27,8 @@ string16_t RegistrationPath(Host& host) {
     return path;
 }
 
-// Not CopyStorageTree: that refuses the numbers that some components use as names, and would store the empty
-// text which XML finds in every element without children.
+// CopyStorageTree rejects the numbers that some components use as names, and would store the empty text that
+// XML reports for every element without children.
 void Copy(IStorage& from, IStorage& to) {
     std::uint32_t count = 0;
     string8_t name;

@@ -1,5 +1,5 @@
-// What components have stored, in a settings file: a storage area stands under the eight hexadecimal digits
-// of its class id, the portal client's registration under "TOLK-agent".
+// The stored data of components in a settings file. The name of a storage area is its class ID in eight
+// hexadecimal digits. The portal client's registration is called "TOLK-agent".
 #pragma once
 
 #include <atomic>
@@ -12,7 +12,7 @@ namespace host::migration {
 
 std::optional<tuva::ClassId> AreaNamed(std::u16string_view name);
 
-// These two throw.
+// Both throw on failure.
 void AddArea(SettingsFileWriter& file, tuva::ClassId component, tuva::IStorage& area);
 void AddPortalRegistration(SettingsFileWriter& file, Host& host);
 
@@ -20,7 +20,7 @@ class PersistentDataImporter final : public tuva::Implements<tuva::IPersistentDa
 public:
     explicit PersistentDataImporter(Host& host) : host_(host) {}
 
-    // Each area is stored whole or not at all.
+    // Stores each area completely or not at all.
     tuva::result_t Import(tuva::IStorage* persistentData) override;
     tuva::result_t result() const { return result_; }  // of the last import
 

@@ -16,7 +16,7 @@ namespace {
 
 using namespace tuva;
 
-// Where the path leads, through all links; of a file that doesn't open, as far as its text says.
+// Returns the full path without links. If the file can't be opened, its links aren't resolved.
 string16_t Resolve(std::u16string_view path) {
     using namespace winapi;
     const string16_t full = filesystem::GetFullPath(path);

@@ -30,7 +30,7 @@ void ClearSecrets(const ost::FieldInfo& field, void* value) {
     }
 }
 
-// And the run-as accounts.
+// Also clears run-as accounts.
 void ClearSecrets(ost::Serializable& record, const ost::RecordInfo& info) {
     for (const ost::FieldInfo& field : info.fields) {
         void* const value = field.In(record);
@@ -45,7 +45,7 @@ void ClearSecrets(ost::Serializable& record, const ost::RecordInfo& info) {
     }
 }
 
-// Switches and numbers are no secrets, and have to keep their type.
+// Bools and numbers aren't secrets, and must keep their type.
 variant_t Emptied(const variant_t& password) {
     if (password.Get<string16_t>()) return string16_t();
     if (password.Get<string8_t>()) return string8_t();

@@ -1,11 +1,11 @@
-// The host's part of a settings file. Below "tuvaSettings" stand lists of entries:
+// The host's part of a settings file. "tuvaSettings" contains lists of entries:
 //
 //   services            name, type, and the record in "config"
-//   settings            the same with a number, "key", for a name
-//   monitoring_tasks    name, type, and "default_config" with isStartAllowed, level, settings and launch
-//   on_demand_tasks     name, type, schedule and credentials
+//   settings            the same, but with a number, "key", instead of the name
+//   monitoring_tasks    name, type, and "default_config" with isStartAllowed, level, settings, and launch
+//   on_demand_tasks     name, type, schedule, and credentials
 //
-// A record of the older framework is a value: the bytes of a registry.
+// Records of the older framework are values that contain the bytes of a registry.
 #pragma once
 
 #include "host/process/host.h"
@@ -22,17 +22,16 @@ inline constexpr char kTaskConfig[] = "default_config", kEnabled[] = "isStartAll
 inline constexpr char kSchedule[] = "schedule", kCredentials[] = "credentials";
 }  // namespace form
 
-// Throws what goes wrong.
+// All functions throw on failure.
 class SettingsFileWriter {
 public:
-    // Only the next version gets passwords and run-as accounts.
+    // Only NextVersion gets passwords and run-as accounts.
     enum class Reader { User, NextVersion };
 
-    // `version` is that of the settings, like "21.26".
+    // `version` is the version of the settings, such as "21.26".
     SettingsFileWriter(Host& host, Reader reader, ost::cProfileEx product, std::u16string_view version);
 
     void AddServices(ServiceManager& services, std::span<const tuva::ClassId> except = {});
-    // The node that takes the stored values of a component.
     tuva::InterfacePtr<tuva::IStorage> AddPersistentData(std::u16string_view component);
 
     const tuva::string8_t& Finish();

@@ -11,7 +11,7 @@ namespace {
 using namespace bl::upgrade;
 using namespace tuva;
 
-// Empty when the node has no such value.
+// Returns null if the value is missing.
 ost::SerializablePtr ReadRecord(IStorage& node, const char* name) {
     if (variant_t there; node.GetValue(name, there) == eFileNotFound) return {};
     ost::RegistryKey key;
@@ -29,7 +29,7 @@ std::optional<T> ReadOptional(IStorage& node, const char* name) {
     return *record.As<T>();
 }
 
-// The product's own profile holds the password protection: only the upgrade run may change that one.
+// Rejects the product's own profile, whose password protection only the upgrade rules may change.
 string8_t ReadTaskName(IStorage& entry) {
     const auto name = ReadValue<string16_t>(entry, form::kName);
     Check(ost::Compare(name, u"Product", ost::kIgnoreCase) != 0 ? sOk : eProhibited);
@@ -88,7 +88,7 @@ public:
         });
     }
 
-    // The upgrade rules read others by their names.
+    // The upgrade rules read other services by name.
     result_t GetServiceList(vector_t<string16_t>& names) override { return names = applied_, sOk; }
     result_t GetServiceConfig(std::u16string_view name, any_struct_t& config) override {
         return Find(services_, name, config);
@@ -104,7 +104,7 @@ public:
     result_t GetTaskList(std::string_view type, vector_t<bl::product::TaskDescriptor>& tasks) override {
         return tasks = tasks_.OfType(type), sOk;
     }
-    // Only whether a task is on is the user's choice; all else stays as it is here.
+    // Users can choose only whether a task is on, so an import keeps its other settings.
     result_t GetTaskConfiguration(std::string_view name, TaskConfiguration& config) override {
         const result_t found = Find(tasks_.configs, name, config);
         if (Failed(found) || upgrading_) return found;
@@ -128,7 +128,7 @@ public:
 private:
     template <class Config>
     struct Tasks {
-        // The first of a name counts.
+        // Ignores repeated names.
         void Add(IStorage& entry, Config config) {
             bl::product::TaskDescriptor task{
                 ReadTaskName(entry), string8_t(ost::ToUtf8(ReadValue<string16_t>(entry, form::kType)))};
@@ -144,7 +144,7 @@ private:
         std::map<std::string, Config, std::less<>> configs;
     };
 
-    // What the file lacks is as in `defaults`, where those are of the same type.
+    // Takes missing values from `defaults`, if these have the same type.
     static any_struct_t ReadSettings(Host& host, IStorage& entry, any_struct_t defaults) {
         const SerId type{ReadValue<std::uint32_t>(entry, form::kType)};
         any_struct_t settings = defaults && defaults.GetSerId() == type
@@ -172,7 +172,7 @@ private:
 
 }  // namespace
 
-// This host keeps nothing of its services in the older registry.
+// This host stores no service settings in the older registry.
 result_t SettingsImporter::Import(const ost::RegistryKey&, IStorage* settings,
                                   InterfacePtr<IProductConfig>& config) {
     if (!settings) return eInvalidArgument;

@@ -5,8 +5,8 @@
 
 namespace host::migration {
 
-// Reads what SettingsFileWriter has put below "tuvaSettings". Anybody may have edited a user's file, so what
-// is not the user's choice is taken only from that of an upgrade.
+// Reads the settings that SettingsFileWriter has written to "tuvaSettings". Anyone may have edited a user's
+// file, so settings that users can't choose are read only during upgrades.
 class SettingsImporter final : public tuva::Implements<bl::upgrade::IOstrelSettingsImporter> {
 public:
     explicit SettingsImporter(Host& host) : host_(host) {}
@@ -18,7 +18,7 @@ public:
 
 private:
     Host& host_;
-    bool upgrading_ = false;  // no user can import before that is over
+    bool upgrading_ = false;  // users can't import during an upgrade
 };
 
 }  // namespace host::migration

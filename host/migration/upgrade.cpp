@@ -39,7 +39,7 @@ using tuva::result_t;
 struct Upgrader {
     ClassId clsid;
     const char* words;
-    ClassId subject = {};  // the area or service, which the settings file then leaves out
+    ClassId subject = {};  // area or service, which the settings file omits
 };
 
 constexpr Upgrader kStorageUpgraders[] = {
@@ -56,8 +56,8 @@ constexpr Upgrader kSettingsUpgraders[] = {
 };
 constexpr Upgrader kProductUpgrader{kProductSettingsUpgraderClass, "the product's settings"};
 
-// What a program that holds a file or a full disk has cost comes with the next start; what is wrong with the
-// old data would only keep the product from ever starting.
+// Throws if data can't be stored, so that the next start tries again. Ignores errors in the old data, which
+// would make every start fail.
 void RequireStored(result_t result) {
     if (IsFailureToStore(result)) Require(result, "the upgraded data can't be saved");
 }
@@ -83,7 +83,7 @@ void EnterInitMode(ost::ITaskManager& tasks) {
 }
 
 tuva::string8_t MakeSettingsFile(Host& host, OldInstallation& old, std::string_view version) {
-    ost::cProfileEx product;  // lost profiles don't cost the rest
+    ost::cProfileEx product;  // replaces lost profiles
     Require(OstrelErrorToTuvaResult(host.framework->taskManager().GetProfileInfo("Product", product)));
     SettingsFileWriter file(host, SettingsFileWriter::Reader::NextVersion, old.product.value_or(product),
                             ost::String(version));
@@ -97,7 +97,7 @@ tuva::string8_t MakeSettingsFile(Host& host, OldInstallation& old, std::string_v
     return file.Finish();
 }
 
-// Their owners have read the new area before, and it was empty.
+// Their owners have already read the new area, which was empty.
 void TakeOverHostArea(Host& host, tuva::IStorage& old) {
     const auto setFlags = [&] {
         for (const auto& [name, value] : FlagTable::Read(old)) host.Get<FlagTable>().Set(name, value);
@@ -107,7 +107,7 @@ void TakeOverHostArea(Host& host, tuva::IStorage& old) {
     const auto traces = tuva::Get<tuva::ITraceControl>(*host.locator);
     for (std::uint32_t channel = 1; channel <= support::kLastChannel; ++channel)
         if (levels[channel] != 0 && Failed(traces->EnableChannel(channel, levels[channel])))
-            winapi::Notice("The traces can't be turned on again.");  // no reason not to start
+            winapi::Notice("The traces can't be turned on again.");  // doesn't prevent the start
 }
 
 void RunUpgraders(Host& host, std::string_view version) {
@@ -115,7 +115,7 @@ void RunUpgraders(Host& host, std::string_view version) {
     TakeOverHostArea(host, *old.hostArea);
     const UpgradeViews views(host, old);
     const tuva::string16_t file(PathIn(kDataFolder, u"upgrade.cfg"));
-    const tuva::AtScopeEnd tidy([&] {  // it holds passwords
+    const tuva::AtScopeEnd tidy([&] {  // the file contains passwords
         std::ignore = TUVA_TRY(host.tracer.get(), tuva::filesystem::DeleteFile(file));
     });
     Require(SaveFile(file, MakeSettingsFile(host, old, version)),
@@ -130,14 +130,14 @@ void RunUpgraders(Host& host, std::string_view version) {
     host.Get<SettingsImporter>().SetUpgrading(true);
     Call(host, kProductUpgrader, &IProductSettingsUpgrader::Upgrade, file, ProductUpgrade, 0u);
     host.Get<SettingsImporter>().SetUpgrading(false);
-    RequireStored(host.Get<PersistentDataImporter>().result());  // its caller only traces that
+    RequireStored(host.Get<PersistentDataImporter>().result());  // its caller only traces failures
 }
 
 void Upgrade(Host& host, std::string_view version) {
     ost::ITaskManager& tasks = host.framework->taskManager();
     EnterInitMode(tasks);
     RunUpgraders(host, version);
-    // Objects that were made meanwhile may remember the empty installation.
+    // Objects created meanwhile may have cached the empty installation.
     std::ignore = host.locator->FreeUnusedServices();
     Require(host.storages->Flush(), "the upgraded data can't be saved");
     Require(OstrelErrorToTuvaResult(tasks.FlushSettings()), "the upgraded profiles can't be saved");

@@ -10,7 +10,7 @@ namespace {
 
 using namespace tuva;
 
-// Of the old installation, in which nothing is created, or without one of the new.
+// Data of the old installation, in which nothing is created, or of the new one if `old` is null.
 class DataSet final : public Implements<IPersistentDataSet> {
 public:
     DataSet(Host& host, const OldInstallation* old) : host_(host), old_(old) {}
@@ -72,7 +72,7 @@ public:
     }
 
 private:
-    // Empty for an unknown one.
+    // Returns no name for unknown services.
     std::u16string_view NameOf(ClassId service) const {
         for (const ServiceDefinition* definition : services_.GetDefinitions())
             if (definition->clsid == service) return definition->name;

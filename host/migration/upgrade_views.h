@@ -1,4 +1,4 @@
-// The two installations of an upgrade, as the module's upgraders see them.
+// Gives the module's upgraders access to the old and the new installation.
 #pragma once
 
 #include "old_installation.h"
@@ -6,7 +6,7 @@
 
 namespace host::migration {
 
-// They borrow the host and the old installation.
+// The host and the old installation must outlive the views.
 struct UpgradeViews {
     UpgradeViews(Host& host, OldInstallation& old);
 

@@ -78,7 +78,7 @@ const cProfileEx& Child(const cProfileEx& parent, std::u16string_view name) {
     return *std::ranges::find(parent.children, name, &cProfileEx::name);
 }
 
-TEST_F(OldSettingsTest, WhatTheRulesKeepArrives) {
+TEST_F(OldSettingsTest, ImportsSettingsThatTheRulesKeep) {
     const cProfileEx changed = Product();
     ASSERT_EQ(Child(fresh, u"Protection").cfg.enabled, 1);
     ASSERT_NE(Compare(*Child(changed, u"Updater").cfg.settings, *Child(fresh, u"Updater").cfg.settings),
@@ -93,8 +93,8 @@ TEST_F(OldSettingsTest, WhatTheRulesKeepArrives) {
     EXPECT_EQ(Compare(Child(product, u"Updater"), Child(fresh, u"Updater")), ost::sOk);
 }
 
-TEST_F(OldSettingsTest, ACutOrDamagedFileDoesNoHarm) {
-    cProfileEx small = Product();  // most of its bytes would be flags
+TEST_F(OldSettingsTest, SurvivesIncompleteAndDamagedFiles) {
+    cProfileEx small = Product();  // without the flags, which are most of its bytes
     small.cfg.settings.As<ost::cBLSettings>()->flagTable.groups.clear();
     const Blob registry = OldRegistry(small), file = File(registry);
     std::mt19937 random;
@@ -114,7 +114,7 @@ TEST_F(OldSettingsTest, ACutOrDamagedFileDoesNoHarm) {
         ASSERT_EQ(product.cfg.settings->GetTypeId(), ost::cBLSettings::kTypeId);
         ASSERT_EQ(product.children.size(), fresh.children.size());
     }
-    EXPECT_GT(imported, 10);  // the damage reaches the filter and the copy
+    EXPECT_GT(imported, 10);  // some damaged data must reach the filter and the copy
 }
 
 }  // namespace

@@ -15,7 +15,7 @@ constexpr std::uint64_t kTrusted = 0x80000010, kOldId = 77;
 constexpr std::uint32_t kOwnRule = kHipsUserPrefix + 1, kNewRule = 2;
 constexpr char16_t kGame[] = u"C:\\Games\\Game.exe";
 
-// A group, a resource and one rule.
+// Settings with a group, a resource, and a rule.
 HipsSettings Settings(std::uint32_t ruleId, std::uint64_t application) {
     HipsSettings settings;
     HipsApplication& group = settings.applications.children.emplace_back();
@@ -77,7 +77,7 @@ struct RepairTest : ProductTest {
     }
 };
 
-TEST_F(RepairTest, WhatTheUserSetOutlivesMergeRepairAndRestart) {
+TEST_F(RepairTest, KeepsUserSettingsAfterMergeRepairAndRestart) {
     HipsSettings hips = Settings(kOwnRule, kOldId);
     HipsApplication& game = hips.applications.children[0].children.emplace_back();
     game.id = kOldId, game.parentId = kTrusted, game.name = kGame;
@@ -99,7 +99,7 @@ TEST_F(RepairTest, WhatTheUserSetOutlivesMergeRepairAndRestart) {
     ExpectRepaired();
 }
 
-TEST_F(RepairTest, AnApplicationsIdNeverChanges) {
+TEST_F(RepairTest, CalculatesStableApplicationIds) {
     EXPECT_EQ(IdOf(u"C:\\Ä.EXE"), 0xF706B71F5C6E7006);
     EXPECT_EQ(IdOf(u"c:\\ä.exe"), 0xF706B71F5C6E7006);
     EXPECT_EQ(IdOf(u"ab"), 0x889C4407B545986A);

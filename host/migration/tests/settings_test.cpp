@@ -35,7 +35,7 @@ struct SettingsTest : SettingsFixture {
         machine.files().Write(kPath, content);
     }
 
-    // As another version would have written it.
+    // Returns a file as written by another version.
     static std::string File(const cProfileEx& product, std::u16string_view version,
                             const std::string& settings = {}, std::u16string_view type = u"vesp") {
         return R"(<r><ostrelSettings data.type="bytes" data=")" +
@@ -80,7 +80,7 @@ struct SettingsTest : SettingsFixture {
     }
 };
 
-TEST_F(SettingsTest, AreExportedResetAndImported) {
+TEST_F(SettingsTest, ExportsResetsAndImportsSettings) {
     Start();
     Run("notifications hide 0x40000"), Run("task Updater off");
     Change<cBLSettings>("Product", [](auto& settings) { settings.value72 = 5; });
@@ -104,7 +104,7 @@ TEST_F(SettingsTest, AreExportedResetAndImported) {
     expectChanged(true);
 }
 
-TEST_F(SettingsTest, AFileOfTheUsersHoldsAndChangesOnlyHisChoices) {
+TEST_F(SettingsTest, ExportsAndImportsOnlyTheUsersChoices) {
     using licensing::agreements::AgreementsManagerSettings;
     Start();
     EXPECT_EQ(Run(kExport), kExported);
@@ -128,7 +128,7 @@ TEST_F(SettingsTest, AFileOfTheUsersHoldsAndChangesOnlyHisChoices) {
                       tuva::any_struct_t(rules).view()));
 }
 
-TEST_F(SettingsTest, AFileOfAStrangersSetsNothingThatNoUserCanChoose) {
+TEST_F(SettingsTest, IgnoresImportedValuesThatUsersCantChoose) {
     using namespace product_platform;
     Start();
     const auto product = Read<cProfileEx>("Product");
@@ -174,7 +174,7 @@ TEST_F(SettingsTest, AFileOfAStrangersSetsNothingThatNoUserCanChoose) {
     EXPECT_TRUE(Equal(tuva::any_struct_t(hidden).view(), tuva::any_struct_t(notifications).view()));
 }
 
-TEST_F(SettingsTest, ABadFileChangesNothing) {
+TEST_F(SettingsTest, RejectsInvalidFilesWithoutChanges) {
     Start();
     EXPECT_EQ(Run(kImport), "settings: File not found\n");
     const cProfileEx before = Read<cProfileEx>("Product");
@@ -198,7 +198,7 @@ TEST_F(SettingsTest, ABadFileChangesNothing) {
     std::filesystem::resize_file(machine.files().NativePath(kPath), (4 << 20) + 1);
     EXPECT_EQ(Run(kImport), "settings: the file is too large for a settings file\n");
 
-    Write(File(other, u"22.0"));  // has no rules
+    Write(File(other, u"22.0"));  // this version has no rules
     EXPECT_EQ(Run(kImport), kImported);
     EXPECT_THAT(Traces(), HasSubstr("Upgrade rules for 22000 are not Implemented"));
     EXPECT_EQ(Compare(Read<cProfileEx>("Product").cfg, before.cfg), sOk);
@@ -208,7 +208,7 @@ TEST_F(SettingsTest, ABadFileChangesNothing) {
     EXPECT_EQ(upgrader->Upgrade(u"", bl::upgrade::SettingsImport, 0), tuva::eInvalidArgument);
 }
 
-TEST_F(SettingsTest, AnImportThatTheDiskRefusesIsNoSuccess) {
+TEST_F(SettingsTest, FailsWhenAnImportCantBeStored) {
     Start();
     Run("set userDnsServer dns.example");
     Run(kExport);
@@ -220,7 +220,7 @@ TEST_F(SettingsTest, AnImportThatTheDiskRefusesIsNoSuccess) {
     EXPECT_THAT(Run("set"), HasSubstr("userDnsServer = \"dns.example\""));
 }
 
-TEST_F(SettingsTest, SecretsStayInTheProductAndThePasswordGuardsAll) {
+TEST_F(SettingsTest, RequiresThePasswordAndExportsNoSecrets) {
     Start();
     ASSERT_EQ(Get<IProxySettingsControl>()->SetProxyCredentials(u"bob", u"proxy-secret"), tuva::sOk);
     Change<cCfg>("Updater",
@@ -250,13 +250,13 @@ TEST_F(SettingsTest, SecretsStayInTheProductAndThePasswordGuardsAll) {
           std::u16string(u"robot"), std::u16string(u"beep")})
         expectHidden(file, secret);
 
-    EXPECT_EQ(Run(kImport), kImported);  // the answer holds for a while
+    EXPECT_EQ(Run(kImport), kImported);  // the last answer is still valid
     EXPECT_EQ(Read<cCfg>("Updater").runAs.userName, u"robot");
     EXPECT_EQ(Run("settings reset"), kReset);
     EXPECT_EQ(Compare(Read<cBLSettings>("Product").passwordProtection, protection), sOk);
 
-    // A file that has a password, and tries to take the product's away as if that were any task. An upgrade
-    // reads more than an import.
+    // This file contains a password, and tries to remove the product's through a task. An upgrade reads more
+    // than an import.
     host().Get<migration::SettingsImporter>().SetUpgrading(true);
     Write(File(Read<cProfileEx>("Product"), u"21.26",
                R"(<services><e name="bl.ProxySettingsProvider")" + Type(ProxySettings::kSerId) +
@@ -275,7 +275,7 @@ TEST_F(SettingsTest, SecretsStayInTheProductAndThePasswordGuardsAll) {
         expectHidden(traces, secret);
 }
 
-TEST_F(SettingsTest, FilesAreTheCallersAndTheProductsOwnAreProtected) {
+TEST_F(SettingsTest, ProtectsTheProductsFilesAndUsesTheCallersRights) {
     Start();
     for (const char* path : {"C:\\Program Files\\Product\\qmx.com", "c:/program files/x/../PRODUCT/qmx.com",
                              "\\\\?\\C:\\ProgramData\\NorvaneLab\\QMX21.26\\Data\\profiles.dat"})
@@ -303,7 +303,7 @@ TEST_F(SettingsTest, FilesAreTheCallersAndTheProductsOwnAreProtected) {
     EXPECT_EQ(Run("settings import C:\\system.cfg"), "settings: Access denied\n");
 }
 
-TEST_F(SettingsTest, AFileOfVersion18GoesThroughAllRulesAndRepairs) {
+TEST_F(SettingsTest, AppliesAllRulesAndRepairsToVersion18) {
     host().framework->AddProfile("Protection", Profile(u"httpscan", HttpScanSettings().Clone()));
     Start();
     cProfileEx old = Read<cProfileEx>("Product");
@@ -329,7 +329,7 @@ TEST_F(SettingsTest, AFileOfVersion18GoesThroughAllRulesAndRepairs) {
 
     EXPECT_EQ(Traced("UPGR\tUpgrading from "), 53);
     EXPECT_EQ(Read<cBLSettings>("Product").value72, 5);
-    EXPECT_EQ(Read<cCfg>("Updater").enabled, 1);  // of a type that is skipped
+    EXPECT_EQ(Read<cCfg>("Updater").enabled, 1);  // tasks of this type are skipped
     EXPECT_EQ(Read<cCfg>("RollbackUpdate").enabled, 0);
     for (const char* step :
          {"Upgrading from 21 (TRegContext) to 211 (TRegContext)", "An entry of the settings file is left out",
@@ -339,7 +339,7 @@ TEST_F(SettingsTest, AFileOfVersion18GoesThroughAllRulesAndRepairs) {
         EXPECT_GT(Traced(step), 0) << step;
 }
 
-TEST_F(SettingsTest, AnImportMergesAndClonesAndAFailedOneRemovesItsClones) {
+TEST_F(SettingsTest, MergesAndClonesProfilesUnlessTheImportFails) {
     const auto hips = [](std::uint32_t ruleId) {
         HipsSettings settings;
         HipsApplication& group = settings.applications.children.emplace_back();
@@ -389,7 +389,7 @@ TEST_F(SettingsTest, AnImportMergesAndClonesAndAFailedOneRemovesItsClones) {
                                               testing::Field(&HipsRule::id, kHipsUserPrefix + 1)));
 }
 
-TEST_F(SettingsTest, TheProfilesArriveThoughTheImporterFails) {
+TEST_F(SettingsTest, ImportsProfilesEvenWhenTheImporterFails) {
     struct Refusing final : tuva::Implements<bl::upgrade::IOstrelSettingsImporter> {
         tuva::result_t Import(const RegistryKey&, tuva::IStorage*,
                               tuva::InterfacePtr<bl::upgrade::IProductConfig>&) override {

@@ -35,7 +35,7 @@ struct UpgradeTest : SettingsFixture {
     }
 };
 
-TEST_F(UpgradeTest, TakesSettingsAndDataOver) {
+TEST_F(UpgradeTest, MigratesSettingsAndStoredData) {
     Start();
     Run("notifications hide 0x40000");
     Run("portal login ann open-sesame");
@@ -87,7 +87,7 @@ TEST_F(UpgradeTest, TakesSettingsAndDataOver) {
     }
 }
 
-// What a user changes, and how he sees it.
+// Commands that change settings, and that show them.
 constexpr std::pair<const char*, const char*> kChoices[] = {
     {"task Updater off", "tasks"},
     {"task RollbackUpdate off", "tasks"},
@@ -103,7 +103,7 @@ constexpr std::pair<const char*, const char*> kChoices[] = {
     {"password set anna secret", "password check anna secret"},
 };
 
-TEST_F(UpgradeTest, TheUsersChoicesStay) {
+TEST_F(UpgradeTest, KeepsTheUsersChoices) {
     Start();
     std::map<std::string, std::string> wanted;
     for (const auto& [change, look] : kChoices) Run(change);
@@ -126,7 +126,7 @@ TEST_F(UpgradeTest, TheUsersChoicesStay) {
     expectAll();
 }
 
-TEST_F(UpgradeTest, TheProductStartsThoughItsSettingsAreTooOld) {
+TEST_F(UpgradeTest, StartsTheProductWhenItsSettingsAreTooOld) {
     Start();
     Run("notifications hide 0x40000");
     Change<ost::cBLSettings>("Product", [](auto& settings) { settings.value72 = 5; });
@@ -137,7 +137,7 @@ TEST_F(UpgradeTest, TheProductStartsThoughItsSettingsAreTooOld) {
     EXPECT_NE(Read<ost::cBLSettings>("Product").value72, 5);
 }
 
-TEST_F(UpgradeTest, ThePasswordProtectionStaysWhateverTheVersionWas) {
+TEST_F(UpgradeTest, KeepsThePasswordForEveryOldVersion) {
     Start();
     Run("password set anna secret");
     for (const char* version : {"17.0", "21.27"}) {
@@ -147,7 +147,7 @@ TEST_F(UpgradeTest, ThePasswordProtectionStaysWhateverTheVersionWas) {
     }
 }
 
-TEST_F(UpgradeTest, OneThatWasCutOffIsDoneAgain) {
+TEST_F(UpgradeTest, RepeatsAnInterruptedUpgrade) {
     Start();
     vesp::ProductSettings vpn;
     vpn.killSwitchEnabled = true;
@@ -156,7 +156,7 @@ TEST_F(UpgradeTest, OneThatWasCutOffIsDoneAgain) {
     Change<ost::cBLSettings>("Product", [](auto& settings) { settings.value72 = 5; });
     Run("upgrade");
     Stop();
-    machine.Fail("WriteFile", {.error = 112, .call = 2});  // amid the setting aside
+    machine.Fail("WriteFile", {.error = 112, .call = 2});  // while the old data is moved aside
     EXPECT_THROW(host(), std::runtime_error);
 
     host();  // the new installation is empty now
@@ -164,7 +164,7 @@ TEST_F(UpgradeTest, OneThatWasCutOffIsDoneAgain) {
     EXPECT_THROW(Start(), std::runtime_error);
     EXPECT_THAT(Run("upgrade"), HasSubstr("the last upgrade isn't finished"));
 
-    for (const char* store : {"Storage", "00000abc"}) {  // of the first settings, and of a component
+    for (const char* store : {"Storage", "00000abc"}) {  // stores of the first settings, and of a component
         Stop();
         host();
         machine.Fail("MoveFileExW", {.error = 112, .about = store});

@@ -11,7 +11,7 @@ using bl::agreements::IAgreementsService;
 
 const std::u16string kFile = PathIn(kDataFolder, u"last_settings.xml");
 
-// A machine of its own, one after the other.
+// A separate machine. Only one can exist at a time.
 struct Computer : ProductTest {
     void TestBody() override {}
     ~Computer() override { Stop(); }
@@ -32,12 +32,12 @@ struct Computer : ProductTest {
         ProductTest::Traces;
 };
 
-TEST(RefreshedMachineTest, HasTheAcceptedAgreementAgainUntilItIsWithdrawn) {
+TEST(RefreshedMachineTest, RestoresTheAcceptedAgreementUntilItIsRevoked) {
     std::string saved;
     {
         Computer before;
         before.Start();
-        before.Restart();  // this run asks for no restore
+        before.Restart();  // the second run requests no restore
         before.AnswerZeph(true);
         saved = before.machine.files().Read(kFile);
     }

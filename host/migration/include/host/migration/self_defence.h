@@ -1,4 +1,3 @@
-// The protection of the product's own processes and files.
 #pragma once
 
 #include <atomic>
@@ -21,7 +20,7 @@ public:
     tuva::result_t RegisterInvisibleProcess(std::uint32_t processId) override;
     tuva::result_t RegisterProtectedProcess(std::uint32_t processId) override;
     tuva::result_t IsActive() override { return isActive() ? tuva::sOk : tuva::eInvalidState; }
-    // While it is active: all below the product's folder and its data folder.
+    // While active, protects everything in the product's folder and its data folder.
     tuva::result_t IsFileProtected(std::u16string_view path) override;
 
     tuva::result_t FollowSettings(const bool&, bool& changed) override;
