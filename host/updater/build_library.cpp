@@ -1,4 +1,4 @@
-// The library that says which build is installed.
+// The library that reports the installed build.
 #include "bl/updater/custom_build_library.h"
 #include "host/process/installation.h"
 #include "installation.h"

@@ -59,7 +59,7 @@ void PublishFile(Console& console, Arguments arguments) {
           {.name = Wide(path.filename().string()), .actions = Wide(Join(arguments.subspan(2)))}, content);
 }
 
-// The same sequence is the same patch, however often it is published.
+// Publishing a sequence again must offer the same patch.
 string16_t PatchCodeOf(std::string_view sequence) {
     Sha256 hash;
     hash.Add(sequence);
@@ -140,7 +140,7 @@ std::optional<winapi::PatchPackage> LoadInstalledPackage(const std::u16string& c
     return error ? std::nullopt : LoadPackage(path);
 }
 
-// Those that the installer lists, then the others that have come with updates.
+// Lists the installed patches, then the other patches that updates have delivered.
 Lines DescribePatches(Host& host) {
     Lines lines;
     const std::vector<std::u16string> installed = ListInstalledPatches();

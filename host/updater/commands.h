@@ -1,4 +1,4 @@
-// What the files of the console's commands share.
+// Shared by the files with console commands.
 #pragma once
 
 #include <iosfwd>
@@ -10,10 +10,10 @@ namespace host::updater {
 
 inline constexpr char16_t kPatchComponent[] = u"DOV21NTR";
 
-// Publishes the file, makes the published folder a source of the task, and says so.
+// Publishes the file for the updater, and confirms this in the console.
 void Offer(Console& console, std::u16string_view component, const UpdateFile& file, std::istream& content);
 
-// Sections of "updates".
+// Sections in the output of "updates".
 using Lines = std::vector<std::string>;
 Lines DescribeLastRun(Host& host);
 Lines DescribeNextRun(Host& host);

@@ -13,7 +13,7 @@
 namespace host::updater {
 namespace {
 
-// The product can run on what is there, and the next update tries again.
+// The product can run on the existing files, and the next update tries again.
 void UndoInterruptedUpdate() {
     try {
         ReplacedFiles();
@@ -48,7 +48,7 @@ void Install() {
     InstallBuildLibrary();
     RegisterWithInstaller();
     InstallPatchFamily();
-    InstallFile(kDataFolder, u"csprmz.xms", "<Settings/>");  // the maker tunes the product by an update of it
+    InstallFile(kDataFolder, u"csprmz.xms", "<Settings/>");  // the vendor changes it through updates
 }
 
 }  // namespace host::updater

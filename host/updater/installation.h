@@ -1,9 +1,9 @@
-// The updater's share of the installation.
+// Installs what updates need on the machine.
 #pragma once
 
 namespace host::updater {
 
-// What Windows Installer knows the product and its patches by.
+// IDs for Windows Installer.
 inline constexpr char16_t kProductCode[] = u"{5E0B7C42-91AD-4F36-B8C7-21D26A0F4E94}";
 inline constexpr char16_t kPatchFamily[] = u"VespPatches";
 inline constexpr char16_t kPatchFolder[] = u"C:\\ProgramData\\NorvaneLab\\QMX21.26\\Updates\\Patches";

@@ -12,7 +12,7 @@ using installer::SignatureResult;
 using tuva::result_t;
 using Flag = std::shared_ptr<std::atomic<bool>>;
 
-// Others who hold it don't end with the service.
+// Outlives the service, because other programs can hold this lock, too.
 struct LockOfMachine {
     const Flag locked = std::make_shared<std::atomic<bool>>(false);
 };

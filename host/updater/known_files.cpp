@@ -11,7 +11,7 @@ namespace {
 
 using namespace tuva;
 
-// A line for each file: its hash, a tab and its path.
+// Each line contains a file's hash, a tab, and its path.
 string16_t ListPath() {
     return string16_t(PathIn(kDataFolder, u"Updater\\files.dat"));
 }

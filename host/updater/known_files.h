@@ -1,5 +1,4 @@
-// The hashes of the files that the updater has put in place or examined, so that a run need not read them
-// all.
+// Remembers the hashes of installed and checked files, so that not every run reads them.
 #pragma once
 
 #include <map>
@@ -9,11 +8,11 @@
 
 namespace host::updater {
 
-// One for each run. A file is forgotten, and that flushed, before it is replaced: so the list may lack a
-// file, but is never wrong by the updater's doing.
+// Create one for each run. Forget a file and flush before replacing it. Then entries may be missing, but
+// never wrong.
 class KnownFiles {
 public:
-    KnownFiles();  // throws when the list is there and can't be read
+    KnownFiles();  // throws if the list exists but can't be read
 
     bool Has(const tuva::string16_t& path, std::string_view sha256) const;
     void Note(const tuva::string16_t& path, const std::string& sha256);
@@ -21,7 +20,7 @@ public:
     tuva::result_t Flush();
 
 private:
-    std::map<tuva::string16_t, std::string> hashes_, stored_;  // by path, in lower case
+    std::map<tuva::string16_t, std::string> hashes_, stored_;  // by lowercase path
 };
 
 }  // namespace host::updater

@@ -1,5 +1,5 @@
-// When the newest index that this machine has accepted was published. An older one is signed as well, and
-// would bring back the files of then. Everything throws for a failure.
+// Remembers the date of the newest index that this machine has accepted. Older indexes are signed too, but
+// would restore old files. All functions throw on failure.
 #pragma once
 
 #include "host/updater/update_index.h"
@@ -11,7 +11,7 @@ public:
     NewestIndex();
 
     const tuva::string16_t& date() const { return date_; }
-    bool Accept(const UpdateIndex& index);  // false for an older one
+    bool Accept(const UpdateIndex& index);  // false if the index is older
 
 private:
     tuva::string16_t date_;

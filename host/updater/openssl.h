@@ -1,4 +1,4 @@
-// What the check of signatures and the publisher share.
+// OpenSSL helpers for the signature check and the publisher.
 #pragma once
 
 #include <openssl/cms.h>
@@ -17,29 +17,29 @@ struct OpenSslFree {
     void operator()(CMS_ContentInfo* cms) const { CMS_ContentInfo_free(cms); }
     void operator()(EVP_PKEY* key) const { EVP_PKEY_free(key); }
     void operator()(X509* certificate) const { X509_free(certificate); }
-    void operator()(STACK_OF(X509) * list) const { sk_X509_free(list); }  // not its certificates
+    void operator()(STACK_OF(X509) * list) const { sk_X509_free(list); }  // keeps its certificates
 };
 template <class T>
 using Owned = std::unique_ptr<T, OpenSslFree>;
 
-// For what can only fail for lack of memory.
+// For objects that are null only if memory runs out.
 template <class T>
 Owned<T> Own(T* made) {
     tuva::Check(made != nullptr);
     return Owned<T>(made);
 }
 
-// The bytes have to live longer.
+// `bytes` must outlive the result.
 inline Owned<BIO> Reading(std::string_view bytes) {
     return Own(BIO_new_mem_buf(bytes.empty() ? "" : bytes.data(), static_cast<int>(bytes.size())));
 }
 
-// Errors stay with their thread, where they would mislead the library's next user.
+// Clears the thread's OpenSSL errors, which would mislead the next caller.
 struct ForgetErrorsAtEnd {
     ~ForgetErrorsAtEnd() { ERR_clear_error(); }
 };
 
-// Null when there is none. Throws when the file can't be read, or holds no certificate.
+// Returns null if the file is missing. Throws if it can't be read or contains no certificate.
 Owned<X509> LoadPublisherCertificate();
 
 }  // namespace host::updater

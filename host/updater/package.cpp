@@ -1,4 +1,4 @@
-// Which build is installed, the updater with its settings and events, and the services that patches need.
+// The updater with its settings and events, the installed build, and the services for patches.
 #include "host/process/package.h"
 
 #include "bl/core/custom_build_info.h"
@@ -55,7 +55,7 @@ void Serve(Host& host) {
     host.Serve<Events<tuva::IBasesTypeEvents>>();
     host.Serve<InstallerServices>();
     host.Serve<Bases>();
-    // The host owns them, and ends all tasks before its objects.
+    // Non-owning pointers: the host ends all tasks before it destroys these objects.
     host.framework->AddRunner("updater", {std::shared_ptr<void>(), &host.Get<Updater>()});
     host.framework->AddRunner("rollbackupdate", {std::shared_ptr<void>(), &host.Get<Rollback>()});
 }

@@ -1,4 +1,4 @@
-// Files of any size, a piece at a time. Failures are thrown.
+// Reads, hashes, and writes files of any size in pieces. Functions without a result code throw on failure.
 #pragma once
 
 #include <functional>
@@ -14,7 +14,7 @@ namespace host::updater {
 
 inline constexpr std::size_t kPieceSize = 64 << 10;
 
-using TakePiece = std::function<void(std::string_view piece)>;  // throws to end the transfer
+using TakePiece = std::function<void(std::string_view piece)>;  // can throw to end the transfer
 
 tuva::result_t OpenToRead(std::u16string_view path, tuva::InterfacePtr<tuva::IIO>& file);
 void ReadInPieces(tuva::IIO& file, const TakePiece& take);
@@ -23,20 +23,20 @@ class Sha256 {
 public:
     Sha256();
     void Add(std::string_view piece);
-    std::string Finish();  // in lower case
+    std::string Finish();  // in lowercase
 
 private:
     const std::shared_ptr<evp_md_ctx_st> context_;
 };
 
-// A new file, in a folder that is made if it is missing.
+// Writes a new file. Creates its folder if necessary.
 class FileWriter {
 public:
     explicit FileWriter(const tuva::string16_t& path);
 
     void Add(std::string_view piece);
     std::uint64_t size() const { return size_; }
-    // The file is on the disk and closed. Answers its hash.
+    // Flushes and closes the file, and returns its hash.
     std::string Finish();
 
 private:

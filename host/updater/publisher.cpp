@@ -29,7 +29,7 @@ using tuva::string16_t;
 constexpr char16_t kKeyStore[] = u"C:\\Publisher\\key.dat";
 constexpr char kPublisherName[] = "Norvane Lab";
 
-// Lives as long as the memory is not written to.
+// The result is valid until the next write to `memory`.
 std::string_view ContentOf(BIO& memory) {
     char* bytes = nullptr;
     const long size = BIO_get_mem_data(&memory, &bytes);
@@ -40,7 +40,7 @@ std::span<const std::uint8_t> AsBytes(std::string_view text) {
     return {reinterpret_cast<const std::uint8_t*>(text.data()), text.size()};
 }
 
-// Null when there is none yet.
+// Returns null if there is no key yet.
 Owned<EVP_PKEY> LoadKey() {
     std::string block;
     Require(LoadStore(kKeyStore, [&](std::string_view stored) { return block = stored, true; }),
@@ -80,7 +80,7 @@ Owned<X509> InstallCertificate(EVP_PKEY& key) {
     return certificate;
 }
 
-// A detached signature, in DER.
+// Returns a detached signature, in DER.
 std::string Sign(std::string_view content) {
     const ForgetErrorsAtEnd forget;
     Owned<X509> certificate = LoadPublisherCertificate();
@@ -136,15 +136,16 @@ void Publish(std::u16string_view component, UpdateFile file, std::istream& conte
     UpdateIndex index = LoadIndex(indexPath);
     Copy(content, copy, file);
     Add(index, component, file);
-    // Never sooner than the one before, which would be the newer one to who has it.
+    // Never earlier than before, because updaters reject older indexes.
     index.date =
         std::max(DateOf(index), tuva::text::Cast<string16_t>(tuva::FormatDateTime(tuva::DateTime::Now())));
     const std::string text = WriteIndex(index), signature = Sign(text);
 
-    Require(ReplaceFile(copy, PathWithin(kPublishedFolder, LocationOf(file))), "the file can't be saved");
-    // Between these two the source is refused. The index comes last, as the next call starts from it.
-    Require(SaveFile(indexPath + kSignatureSuffix, signature), "the signature can't be saved");
-    Require(SaveFile(indexPath, text), "the index can't be saved");
+    Require(ReplaceFile(copy, PathWithin(kPublishedFolder, LocationOf(file))), "the file can't be stored");
+    // Between these two calls, updaters reject the source. The index is last, because the next call starts
+    // from it.
+    Require(SaveFile(indexPath + kSignatureSuffix, signature), "the signature can't be stored");
+    Require(SaveFile(indexPath, text), "the index can't be stored");
 }
 
 void UsePublishedFolder(Host& host) {

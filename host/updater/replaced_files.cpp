@@ -21,7 +21,7 @@ namespace {
 using namespace tuva;
 using namespace tuva::filesystem;
 
-// A line for each file: "done" or "pending", then the members of its entry, with tabs between.
+// Each line contains "done" or "pending" and the members of an entry, separated by tabs.
 string16_t ListPath() {
     return string16_t(PathIn(kDataFolder, u"Updater\\replaced.dat"));
 }
@@ -43,7 +43,7 @@ string16_t MakeCopy(const string16_t& path) {
     return path + u".copy";
 }
 
-// A file keeps its rights when it is moved, and in the data folder users have none.
+// Moved files keep their permissions, and those of the data folder exclude users.
 void TakeRightsOfFolder(const string16_t& path) {
     constexpr winapi::ACL kNoOwnEntries{.AclRevision = winapi::ACL_REVISION, .AclSize = sizeof(winapi::ACL)};
     const windows::Handle file(winapi::CreateFileW(path.c_str(), winapi::READ_CONTROL | winapi::WRITE_DAC, 0,
@@ -63,7 +63,7 @@ ReplacedFiles::ReplacedFiles() {
         for (const std::u16string_view line : text::Split(lines, u"\n")) {
             auto fields = text::Split(line, u"\t");
             if (fields.size() < 4) continue;
-            fields.resize(6);  // the last two are younger
+            fields.resize(6);  // earlier versions stored only four
             (fields[0] == u"done" ? done_ : pending_)
                 .push_back({string16_t(fields[1]), string16_t(fields[2]), string16_t(fields[3]),
                             string16_t(fields[4]), string16_t(fields[5])});
@@ -88,7 +88,7 @@ std::map<string16_t, ReplacedFiles::Entries> ReplacedFiles::List() const {
     return components;
 }
 
-// Copies are moved, so that a rollback that fails can be tried again.
+// Moves copies, so that a failed rollback can be tried again.
 void ReplacedFiles::RollBack(std::u16string_view component, const std::function<void()>& check) {
     TakeBack();
     std::vector<Move> moves;
@@ -148,7 +148,7 @@ void ReplacedFiles::Save(const Entries& done, const Entries& pending) {
     Check(SaveStore(ListPath(), text::Utf16ToUtf8(lines)));
 }
 
-// However far the moves have come, and as often as it takes. One that fails doesn't hold back the others.
+// Undoes all moves made so far. Continues after a failure, and can be repeated.
 void ReplacedFiles::TakeBack() {
     if (pending_.empty()) return;
     result_t failure = sOk;
@@ -162,7 +162,7 @@ void ReplacedFiles::TakeBack() {
     pending_.clear();
 }
 
-// What stays now goes after the next update.
+// Files that can't be deleted now are deleted after the next update.
 void ReplacedFiles::RemoveUnlisted() const {
     std::ignore = RemoveDirectoryContent(ModuleTracer(), OldFolder(), [&](std::u16string_view path) {
         return std::ranges::count(done_, GetFileName(path), &Entry::keptAs) == 0;

@@ -1,7 +1,6 @@
-// Puts the files of a component in place, all or none, and keeps those that the last such run replaced.
+// Installs all files of a component or none, and keeps the files that the last update replaced.
 //
-// A list on the disk says what is about to be moved. So a component that the end of the process has
-// interrupted is taken back at the next start.
+// A list on the disk records planned moves, so that the next start can undo an interrupted update.
 #pragma once
 
 #include <functional>
@@ -13,31 +12,31 @@
 
 namespace host::updater {
 
-// One for each run. Everything throws for a failure.
+// Create one for each run. All functions throw on failure.
 class ReplacedFiles {
 public:
     struct Move {
-        tuva::string16_t from, to;  // from nowhere: the file goes
-        // What a rollback has to know: what is restarted for the file, and the hotfix that came with it.
+        tuva::string16_t from, to;  // if `from` is empty, `to` is deleted
+        // For a rollback: what must restart because of the file, and the hotfix that came with it.
         tuva::string16_t actions = {}, hotfix = {};
     };
     struct Entry {
         tuva::string16_t component;
         tuva::string16_t path;
-        tuva::string16_t keptAs;  // a name in the folder of old files; empty: the file is new
+        tuva::string16_t keptAs;  // name in the folder of old files; empty if the file is new
         tuva::string16_t actions, hotfix;
     };
     using Entries = std::vector<Entry>;
 
-    ReplacedFiles();  // takes back what was interrupted
+    ReplacedFiles();  // undoes an interrupted update
 
-    // `check` sees the new files. When it throws, or a step fails, the old ones come back.
+    // `check` runs with the new files in place. If it throws or a step fails, the old files are restored.
     void Replace(std::u16string_view component, std::span<const Move> moves,
                  const std::function<void()>& check);
 
-    // What the last such run has replaced, by component.
+    // Returns the files that the last update replaced, by component.
     std::map<tuva::string16_t, Entries> List() const;
-    // Puts one of these components back as it was, in the same way. It is off the list then.
+    // Restores the old files of a component in the same way, and removes it from the list.
     void RollBack(std::u16string_view component, const std::function<void()>& check);
 
 private:
@@ -49,7 +48,7 @@ private:
     void RemoveUnlisted() const;
 
     Entries done_;
-    Entries pending_;  // on their way, or left there by a failure
+    Entries pending_;  // moves in progress, or not undone because of a failure
     bool ofThisRun_ = false;
 };
 

@@ -1,4 +1,4 @@
-// What the console says of the updater's runs, and hotfixes for them to fetch.
+// Console output about the updater's runs, and the command that publishes hotfixes.
 #include <sstream>
 
 #include "bl/updater/auto_update.h"
@@ -15,7 +15,7 @@ namespace {
 using namespace product_platform;
 using ost::TaskState;
 
-// "2 h 5 min", to the nearest minute.
+// Returns a text such as "2 h 5 min", rounded to minutes.
 std::string InWords(std::int64_t seconds) {
     const std::int64_t minutes = (seconds + 30) / 60;
     const std::string rest = std::to_string(minutes % 60) + " min";

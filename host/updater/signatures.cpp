@@ -1,4 +1,5 @@
-// The one certificate is compared as it is. So there is no chain to follow, and no date at which updates end.
+// Compares the signer's certificate with the publisher's. There is no chain to verify, and no expiration
+// date.
 #include "host/updater/signatures.h"
 
 #include "host/framework/files.h"
@@ -11,7 +12,7 @@ namespace {
 
 constexpr std::uint64_t kLongestSignatureLine = 64 << 10;
 
-// The head of a file, as a stream of the library.
+// The beginning of a file, as an OpenSSL stream.
 class Head {
 public:
     Head(tuva::IIO& file, std::uint64_t size) : file_(file), left_(size) {

@@ -24,7 +24,7 @@ string16_t UrlWithin(string16_t url, std::u16string_view location) {
     return location.empty() ? url : url.append(u"/").append(location);
 }
 
-// The protocol counts, whatever the address says: the module switches only that.
+// Ignores the scheme in the address, because the module switches only the protocol.
 Source WebSource(const ost::UpdateSourceRecord& record) {
     std::u16string_view server = record.address;
     for (const std::u16string_view scheme : {u"http://", u"https://"})
@@ -33,7 +33,7 @@ Source WebSource(const ost::UpdateSourceRecord& record) {
     return {UrlWithin(scheme + string16_t(server), record.folder)};
 }
 
-// Hands on the body of one request, and keeps how that ended.
+// Passes on the body of one request, and stores its result.
 class Receiver final : public tuva::Implements<tuva::IIO, IHttpRequestCallback> {
 public:
     explicit Receiver(const TakePiece& take) : take_(take) {}
@@ -125,7 +125,7 @@ void Fetcher::Download(const string16_t& url, const TakePiece& take) const {
     const auto receiver = tuva::Make<Receiver>(take);
     tuva::InterfacePtr<IHttpRequestController> request;
     RequestParams params{.connectTimeoutMs = kConnectTimeoutMs};
-    // In the clear, everybody on the way would recognise the machine by it.
+    // Without TLS, anyone on the network could recognize the machine.
     if (tuva::text::StartsWithIgnoreCase(url, u"https://"))
         params.headers.push_back({kIdentityHeader, identity_});
     Check(client->Start(url, params, nullptr, nullptr, receiver.get(), receiver.get(), request));

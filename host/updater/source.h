@@ -1,4 +1,4 @@
-// Where an update comes from: a folder of the machine, or a web site.
+// Update sources: folders of the machine, and websites.
 #pragma once
 
 #include <stop_token>
@@ -14,22 +14,22 @@ struct Source {
     tuva::string16_t address;  // a path or a URL
     bool isFolder = false;
 
-    tuva::string16_t ShownName() const;  // without a login
+    tuva::string16_t ShownName() const;  // without user name and password
 };
 
-// In the order in which they are tried: the task's that are in use, then the module's.
+// Returns the task's enabled sources, then those of the module, in the order in which they are tried.
 std::vector<Source> ListSources(const ost::UpdaterTaskSettings& task, tuva::IServiceLocator& locator);
 
 tuva::string16_t PathWithin(std::u16string_view folder, std::u16string_view location);
 
-// Reads from sources, for one run.
+// Reads from the sources of one run.
 class Fetcher {
 public:
-    // The identity goes with each request over TLS.
+    // Only requests over TLS contain the identity.
     Fetcher(tuva::IServiceLocator& locator, tuva::string16_t identity, std::stop_token stop)
         : locator_(locator), identity_(std::move(identity)), stop_(std::move(stop)) {}
 
-    // Throws: 0x80000051 after a stop, and 0x80000078 before `take` would get more than `limit` bytes.
+    // Throws 0x80000051 after a stop, and 0x80000078 instead of passing more than `limit` bytes to `take`.
     void Fetch(const Source& source, std::u16string_view location, std::uint64_t limit,
                const TakePiece& take) const;
 

@@ -35,7 +35,7 @@ bool IsControl(char16_t unit) {
     return unit < u' ';
 }
 
-// Windows drops dots and blanks at the end, so such a name means another file, or a folder.
+// Windows drops trailing dots and spaces, so such names mean another file or a folder.
 bool IsFileName(std::u16string_view name) {
     return !name.empty() && name.size() <= kLongestName && !name.ends_with(u'.') && !name.ends_with(u' ') &&
            name.find_first_of(u"\\/:*?\"<>|") == name.npos && std::ranges::none_of(name, IsControl);
@@ -65,7 +65,7 @@ void Validate(const UpdateIndex& index) {
     }
 }
 
-// Of an attribute; empty without it.
+// Returns the attribute's value, or an empty text if it is missing.
 std::string Value(const ptree& element, const std::string& name) {
     return element.get("<xmlattr>." + name, "");
 }

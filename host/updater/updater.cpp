@@ -46,7 +46,7 @@ string16_t HeaderOf(const UpdaterClientIdentity& identity) {
         std::string(tuva::FormatGuid(identity.installationId)) + "; build=" + BuildOf(identity));
 }
 
-// The filter text is "app=vesp 21.26:componentid=A;B".
+// Filters look like "app=vesp 21.26:componentid=A;B".
 bool IsWanted(std::u16string_view component, std::u16string_view filters) {
     constexpr std::u16string_view kKey = u"componentid=";
     for (const std::u16string_view item : tuva::text::Split(filters, u":")) {
@@ -68,7 +68,7 @@ FileRecord RecordOf(const UpdateFile& file, const string16_t& folder, const stri
             .componentName = file.hotfix.empty() ? component : file.hotfix};
 }
 
-// `move` puts the files in place, and takes them back when the check that it is given throws.
+// `move` installs the files, and restores the old ones if the check passed to it throws.
 void InstallComponent(Host& host, const ComponentUpdate& update,
                       const std::function<void(const std::function<void()>&)>& move) {
     auto& listeners = host.Get<Events<IUpdateEvents>>();
@@ -91,7 +91,7 @@ void InstallComponent(Host& host, const ComponentUpdate& update,
     listeners.Fire(&IUpdateEvents::ComponentInstalled, update.componentName);
 }
 
-// Our index gives a component neither a date nor properties.
+// The index contains no dates or properties of components.
 struct OfferedComponent final : tuva::Implements<product_platform::IComponentInformation> {
     result_t GetComponentInformation(product_platform::ComponentInformation& component) override {
         component = {};
@@ -99,7 +99,7 @@ struct OfferedComponent final : tuva::Implements<product_platform::IComponentInf
     }
 };
 
-// Everything throws for a failure, and 0x80000051 after a stop.
+// All functions throw on failure, with 0x80000051 after a stop.
 class UpdateRun {
 public:
     UpdateRun(Host& host, const ost::UpdaterTaskSettings& task, const std::atomic<bool>& slow,
@@ -111,11 +111,11 @@ public:
         TellStatistics(Statistics::ServerDateKnown);
     }
     ~UpdateRun() {
-        std::ignore = TUVA_TRY(tracer(), known_.Flush());  // or the next run reads the files again
+        std::ignore = TUVA_TRY(tracer(), known_.Flush());  // on failure, the next run reads all files
         std::ignore = tuva::filesystem::RemoveAll(downloads_);
     }
 
-    // One that fails doesn't keep the others out.
+    // A component that fails doesn't prevent the update of the others.
     void UpdateComponents() {
         result_t first = tuva::sOk;
         for (const Component& component : index_.components) {
@@ -125,7 +125,7 @@ public:
             if (Succeeded(first)) first = result;
         }
         if (Failed(first)) throw tuva::ResultCodeException(first, u"not all components are up to date");
-        // Of the codes of an end only this one is known. A failure is reported as that of the task.
+        // The module knows only this result code. Failures are reported as failures of the task.
         TellStatistics(Statistics::UpdateFetched);
         TellStatistics(Statistics::UpdateEnded, Statistics::kCompleted);
     }
@@ -135,7 +135,7 @@ private:
 
     tuva::ITracer* tracer() const { return host_.tracer.get(); }
 
-    // Another thread asks for the change; this one makes it at its next step.
+    // Other threads change `slow_`; this thread applies it at its next step.
     void FollowSpeed() {
         if (!slow_) return lowPriority_.reset();
         if (!lowPriority_) lowPriority_.emplace(winapi::THREAD_PRIORITY_LOWEST);
@@ -164,9 +164,9 @@ private:
         throw tuva::InvalidArgumentException();
     }
 
-    // --- The source
+    // --- Sources
 
-    // Of several failures the first counts: that source is the one that somebody chose.
+    // Reports the first of several failures, because explicitly configured sources come first.
     void FindSource() {
         NewestIndex newest;
         result_t first = tuva::sOk;
@@ -204,7 +204,7 @@ private:
         return ReadIndex(text);
     }
 
-    // The update is worth having even when the product doesn't hear of them.
+    // The update continues even if the module can't be notified.
     void TellOfPeriods() const {
         if (index_.successPeriod == 0 && index_.failurePeriod == 0) return;
         if (const auto product = tuva::TryGet<product_platform::IAutoUpdate>(*host_.locator))
@@ -221,10 +221,10 @@ private:
         });
     }
 
-    // --- One component
+    // --- Components
 
-    // The names of hotfixes are noted at the end of a run, which a crash may cut off, and an upgrade forgets
-    // them. So one that is there without its name is told again.
+    // The module stores hotfix names only when a run ends, and upgrades delete them. So installed hotfixes
+    // without a stored name are reported again.
     void UpdateIfNeeded(Component component) {
         ComponentUpdate unnamed{.componentName = component.name};
         std::erase_if(component.files, [&](const UpdateFile& file) {
@@ -276,7 +276,7 @@ private:
         return hash.Finish() == file.sha256;
     }
 
-    // The signed index knows its size and hash, so that any source will do.
+    // Any source will do, because the signed index contains the file's size and hash.
     void Download(const UpdateFile& file, const string16_t& path) const {
         result_t first = tuva::sOk;
         for (const Source& source : sources_) {
@@ -326,19 +326,19 @@ private:
     const std::stop_token stop_;
     const tuva::UpdaterFacadeSettings settings_ = tuva::Cast<tuva::UpdaterFacadeSettings>(
         host_.services->GetStartSettings(u"UpdaterFacadeProxyFactory"));
-    // The run's own: all that is in it goes at its end.
+    // Used only by this run, and deleted when it ends.
     const string16_t downloads_ =
         PathWithin(Expand(settings_.downloadFolder.empty() ? settings_.tempFolder : settings_.downloadFolder),
                    u"update");
     const Fetcher fetcher_{*host_.locator, HeaderOf(AskForIdentity(host_)), stop_};
-    const HotfixNames hotfixes_{*host_.locator};  // those of this run come to them at its end
+    const HotfixNames hotfixes_{*host_.locator};  // names from this run are added when it ends
     ReplacedFiles replaced_;
     KnownFiles known_;
-    std::vector<Source> sources_ = ListSources(task_, *host_.locator);  // that of the index comes first
+    std::vector<Source> sources_ = ListSources(task_, *host_.locator);  // the source of the index comes first
     UpdateIndex index_;
 };
 
-// A hotfix goes without a word to the listeners: what they hear of comes.
+// Doesn't report hotfixes to listeners, because they would add them again.
 void RollBackComponents(Host& host, const std::stop_token& stop) {
     ReplacedFiles replaced;
     HotfixNames hotfixes(*host.locator);
@@ -363,7 +363,7 @@ void RollBackComponents(Host& host, const std::stop_token& stop) {
     }
 }
 
-// No event makes this logic, and without it nothing would be restarted.
+// Creates the logic that restarts things after updates, because no event does.
 void EnsureRestarts(Host& host) {
     tuva::Get<product_platform::IRebootAfterUpdate>(*host.locator);
 }
@@ -371,7 +371,7 @@ void EnsureRestarts(Host& host) {
 void TellOfEnd(Host& host, std::string_view task, result_t result) {
     const bool good = Succeeded(result);
     host.Get<Events<IUpdateProcessEvents>>().Fire(&IUpdateProcessEvents::OnUpdateFinished, good);
-    if (task == product_platform::kUpdaterTask)  // a rollback asks no server
+    if (task == product_platform::kUpdaterTask)  // a rollback contacts no server
         host.Get<Events<IUpdateCheckInfoEvents>>().Fire(
             &IUpdateCheckInfoEvents::OnUpdateCheckInfo, result,
             UpdateCheckInfo{UpdateCheckResult{good ? kGoodOutcome : kBadOutcome, result}});
@@ -395,7 +395,7 @@ ost::error_t Updater::Run(const ost::Serializable* settings, std::stop_token sto
         slow_ = task->settings.useLowIoMode;
         run.emplace(host_, *task, slow_, stop);
     });
-    // Also without a source: at an end without a start, listeners would act on the run before once more.
+    // Also fired without a source. Otherwise, listeners would handle the previous run again at the end.
     host_.Get<Events<IUpdateProcessEvents>>().Fire(&IUpdateProcessEvents::OnUpdateStarted);
     if (run) result = tuva::Guarded(host_.tracer.get(), [&] { run->UpdateComponents(); });
     run.reset();

@@ -1,4 +1,4 @@
-// Carries out the task "Updater": brings the files of the machine up to the index of a source.
+// Runs the task "Updater", which updates the machine's files to the index of a source.
 #pragma once
 
 #include "bl/updater/updater_identity.h"
@@ -12,17 +12,17 @@ public:
     explicit Updater(Host& host) : host_(host) {}
 
     ost::error_t Run(const ost::Serializable* settings, std::stop_token stop) override;
-    void ChangeSettings(const ost::Serializable& settings) override;  // only the speed
+    void ChangeSettings(const ost::Serializable& settings) override;  // applies only the speed
 
     ost::error_t RollBack(std::stop_token stop);
 
 private:
     Host& host_;
     std::atomic<bool> slow_ = false;
-    std::mutex running_;  // a copy of the profile is another task, but has the same files
+    std::mutex running_;  // copies of the profile are separate tasks, but update the same files
 };
 
-// Carries out the task "RollbackUpdate": puts back the files that the last update has replaced.
+// Runs the task "RollbackUpdate", which restores the files that the last update replaced.
 class Rollback final : public TaskRunner {
 public:
     explicit Rollback(Host& host) : updater_(host.Get<Updater>()) {}
@@ -42,7 +42,7 @@ public:
         info = {.state = replaced_ ? NotLoaded : Loaded};
         return tuva::sOk;
     }
-    // They are replaced until the answer is released.
+    // Reports the bases as not loaded until the result is released.
     std::shared_ptr<void> BeginReplacement() {
         replaced_ = true;
         return {this, [this](void*) { replaced_ = false; }};
@@ -53,6 +53,6 @@ private:
 };
 
 ::updater::UpdaterClientIdentity AskForIdentity(Host& host);            // throws
-std::string BuildOf(const ::updater::UpdaterClientIdentity& identity);  // "21.26.1.404"
+std::string BuildOf(const ::updater::UpdaterClientIdentity& identity);  // such as "21.26.1.404"
 
 }  // namespace host::updater

@@ -31,7 +31,7 @@ struct BuildTest : ProductTest {
     }
 };
 
-TEST_F(BuildTest, AHotfixIsInForceAfterTheReboot) {
+TEST_F(BuildTest, ActivatesAHotfixAfterTheReboot) {
     const auto kPlain = HasSubstr(" application ID 2126, no hotfix\n");
     Start();
     EXPECT_EQ(Get<ICustomBuildInfoProvider>()->CheckCustomBuildInfoVersion(), tuva::sOk);
@@ -44,13 +44,13 @@ TEST_F(BuildTest, AHotfixIsInForceAfterTheReboot) {
     EXPECT_THAT(Run("status"), HasSubstr(" application ID 2126, hotfix a\n"));
 }
 
-TEST_F(BuildTest, ADamagedLibraryDoesNotHinderTheStart) {
+TEST_F(BuildTest, StartsWithADamagedBuildLibrary) {
     machine.files().Write(PathIn(kProductFolder, u"cbi.dll"), "rubbish");
     Start();
     EXPECT_THAT(Run("status"), AllOf(HasSubstr("started"), HasSubstr("no application ID, no hotfix")));
 }
 
-TEST_F(BuildTest, AFailureOnReplacedBinariesLeavesAMarkerInDiagnosticMode) {
+TEST_F(BuildTest, DetectsFailuresCausedByReplacedBinaries) {
     using ::updater::IUpdateEvents;
     Start();
     EXPECT_FALSE(Get<IProductHotfix>()->CheckFailedByNotUsingLatestBinaries());

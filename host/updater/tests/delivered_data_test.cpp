@@ -38,7 +38,7 @@ struct RuvedorTest : ProductTest {
     }
 };
 
-TEST_F(RuvedorTest, AFilePackedByGzipComesOutEntryByEntry) {
+TEST_F(RuvedorTest, ReadsEntriesFromAGzipFile) {
     machine.files().Write(kFile, kDocument);
     const std::string path = "'" + machine.files().NativePath(kFile).string() + "'";
     ASSERT_EQ(std::system(("gzip " + path + " && mv " + path + ".gz " + path).c_str()), 0);
@@ -49,10 +49,10 @@ TEST_F(RuvedorTest, AFilePackedByGzipComesOutEntryByEntry) {
     EXPECT_THAT(data.flags, ElementsAre(FieldsAre("e", 1), FieldsAre("f", 0)));
 }
 
-TEST_F(RuvedorTest, WhoAsksDuringTheLoadGetsItsResult) {
+TEST_F(RuvedorTest, LoadsTheFileOnceForConcurrentCallers) {
     machine.files().Write(kFile, Pack(kDocument));
     Start();
-    const auto base = Get<IRuvedorBase>();  // exists before the first read
+    const auto base = Get<IRuvedorBase>();
     std::jthread other;
     machine.Before("ReadFile", [&] { other = std::jthread([&] { EXPECT_EQ(CountEntries(), 4); }); });
     EXPECT_EQ(CountEntries(), 4);
@@ -62,7 +62,7 @@ TEST_F(RuvedorTest, WhoAsksDuringTheLoadGetsItsResult) {
     EXPECT_EQ(traces.find("Load component data"), traces.rfind("Load component data"));
 }
 
-TEST_F(RuvedorTest, AFileThatIsMissingCutDamagedOrFarTooBigGivesEmptyListsForTheRun) {
+TEST_F(RuvedorTest, ReturnsEmptyListsWhenTheFileIsMissingOrInvalid) {
     Start();
     EXPECT_EQ(CountEntries(), 0);
     EXPECT_THAT(Traces(), HasSubstr("Failed to load ruvedor base. Path = %Data%\\ruvedor.xms"));
@@ -82,7 +82,7 @@ TEST_F(RuvedorTest, AFileThatIsMissingCutDamagedOrFarTooBigGivesEmptyListsForThe
 
 using UpdatableSettingsFilterTest = ProductTest;
 
-TEST_F(UpdatableSettingsFilterTest, AllKnownFiltersHaveToPassAsTheProductIsNow) {
+TEST_F(UpdatableSettingsFilterTest, RequiresAllKnownFiltersToMatchTheProduct) {
     Start();
     const auto filter = Get<IUpdatableSettingsFilter>();
     EXPECT_EQ(filter->CheckFilters({}), tuva::sOk);

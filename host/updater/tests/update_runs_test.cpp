@@ -1,4 +1,4 @@
-// When the updater runs by itself, what it takes, and how it is taken back.
+// Tests scheduled runs, their results, and rollbacks.
 #include "bl/updater/components_updater.h"
 #include "host/framework/store.h"
 #include "testing/loopback_server.h"
@@ -20,7 +20,7 @@ using testing::Not;
 using vesp::LoopbackServer;
 
 struct UpdateRunsTest : UpdateTest {
-    // The rest of the line with this label.
+    // Returns the rest of the line with this label.
     std::string Said(std::string_view command, const std::string& label) {
         const std::string text = "\n" + Run(command);
         const std::size_t line = text.find("\n" + label + ":");
@@ -44,7 +44,7 @@ struct UpdateRunsTest : UpdateTest {
     }
 };
 
-TEST_F(UpdateRunsTest, RunsComeByThemselvesAndTakeWhatTheInstallationNeeds) {
+TEST_F(UpdateRunsTest, RunsOnScheduleAndInstallsOnlyNeededComponents) {
     Listen();
     EXPECT_EQ(NextRun(), "in 15 min, if the Internet is available");
     EXPECT_EQ(Said("updates", "Filter"),
@@ -71,7 +71,7 @@ TEST_F(UpdateRunsTest, RunsComeByThemselvesAndTakeWhatTheInstallationNeeds) {
     EXPECT_EQ(NextRun(), "in 15 min");
 }
 
-TEST_F(UpdateRunsTest, NothingRunsDuringSleepNorSoonAfterUnlessTheUserAsks) {
+TEST_F(UpdateRunsTest, DelaysScheduledRunsAfterSleep) {
     PublishFile("DOV21", u"a", "1");
     Listen();
     for (int sleep = 0; sleep < 2; ++sleep) {  // before the first run, and after it
@@ -86,7 +86,7 @@ TEST_F(UpdateRunsTest, NothingRunsDuringSleepNorSoonAfterUnlessTheUserAsks) {
     EXPECT_EQ(TakeRuns(), 1);
 }
 
-TEST_F(UpdateRunsTest, ARunWaitsForTheInternetUnlessAFolderHasTheUpdates) {
+TEST_F(UpdateRunsTest, WaitsForTheInternetUnlessAFolderProvidesUpdates) {
     Listen();
     Run("net off"), Run("clock +1h");
     EXPECT_EQ(TakeRuns(), 0);
@@ -101,7 +101,7 @@ TEST_F(UpdateRunsTest, ARunWaitsForTheInternetUnlessAFolderHasTheUpdates) {
     EXPECT_EQ(Read(Base(u"a")), "1");
 }
 
-TEST_F(UpdateRunsTest, AHotfixCountsFromTheNextRebootAndItsFileCanBeTakenBack) {
+TEST_F(UpdateRunsTest, ActivatesHotfixesAfterARebootAndRollsThemBack) {
     const std::u16string binary = PathIn(kProductFolder, u"hotfix-A.dll");
     machine.files().Write(binary, "before");
     Value<tuva::string16_t>("", "ProductHotfix") = u"Earlier";
@@ -135,11 +135,11 @@ TEST_F(UpdateRunsTest, AHotfixCountsFromTheNextRebootAndItsFileCanBeTakenBack) {
     EXPECT_EQ(ReadAsUser(binary), "hotfix A\n");
 }
 
-TEST_F(UpdateRunsTest, AHotfixWhoseNameIsLostGetsItBack) {
+TEST_F(UpdateRunsTest, RestoresTheLostNameOfAHotfix) {
     const auto pending = [&] { return Value<tuva::string16_t>("", "ProductHotfixNew"); };
     Run("publish hotfix A");
     EXPECT_EQ(Update(), tuva::sOk);
-    pending() = u"";  // as a crash leaves it that comes before the end of the run
+    pending() = u"";  // as after a crash before the end of the run
     EXPECT_EQ(Update(), tuva::sOk);
     EXPECT_EQ(pending().Get(), u"A");
     EXPECT_EQ(RollBack(), tuva::sOk);
@@ -149,13 +149,13 @@ TEST_F(UpdateRunsTest, AHotfixWhoseNameIsLostGetsItBack) {
     EXPECT_EQ(Update(), tuva::sOk);
     Run("upgrade");
     Restart();
-    EXPECT_EQ(NextRun(), "in 15 min");  // it has put back older files
+    EXPECT_EQ(NextRun(), "in 15 min");  // because the upgrade has restored older files
     EXPECT_EQ(pending().Get(), u"");
     EXPECT_EQ(Update(), tuva::sOk);
     EXPECT_EQ(pending().Get(), u"A");
 }
 
-TEST_F(UpdateRunsTest, WhatStartsAgainForAFileAlsoDoesWhenTheFileIsTakenBack) {
+TEST_F(UpdateRunsTest, RequestsTheSameRestartForARollback) {
     machine.files().Write(u"C:\\a", "new");
     Run("publish DOV21 " + machine.files().NativePath(u"C:\\a").string() + " restart_gui");
     for (const auto* task : {"task Updater start", "task RollbackUpdate start"})
@@ -163,7 +163,7 @@ TEST_F(UpdateRunsTest, WhatStartsAgainForAFileAlsoDoesWhenTheFileIsTakenBack) {
     EXPECT_FALSE(machine.files().Exists(Base(u"a")));
 }
 
-TEST_F(UpdateRunsTest, FilesThatAnEarlierVersionHasReplacedComeBack) {
+TEST_F(UpdateRunsTest, RollsBackFilesReplacedByAnEarlierVersion) {
     machine.files().Write(Base(u"a"), "new");
     tuva::Check(SaveStore(tuva::string16_t(PathIn(kDataFolder, u"Updater\\replaced.dat")),
                           "done\tDOV21\t" + tuva::text::Utf16ToUtf8(Base(u"a")) + "\t\n"));
@@ -171,7 +171,7 @@ TEST_F(UpdateRunsTest, FilesThatAnEarlierVersionHasReplacedComeBack) {
     EXPECT_FALSE(machine.files().Exists(Base(u"a")));
 }
 
-TEST_F(UpdateRunsTest, ARollbackThatFailsChangesNothingAndCanBeTriedAgain) {
+TEST_F(UpdateRunsTest, ChangesNoFilesWhenARollbackFails) {
     machine.files().Write(Base(u"a"), "old");
     PublishFile("VESP", u"a", "new");
     PublishFile("VESP", u"b", " and more");
@@ -193,7 +193,7 @@ TEST_F(UpdateRunsTest, ARollbackThatFailsChangesNothingAndCanBeTriedAgain) {
     EXPECT_FALSE(machine.files().Exists(Base(u"b")));
 }
 
-TEST_F(UpdateRunsTest, EachPatchIsReportedOnce) {
+TEST_F(UpdateRunsTest, ReportsEachPatchOnce) {
     Run("agreements accept Zeph");
     Run("publish patch 1.0.1");
     EXPECT_EQ(Update(), tuva::sOk);
@@ -203,7 +203,7 @@ TEST_F(UpdateRunsTest, EachPatchIsReportedOnce) {
     EXPECT_EQ(sent.find("0xd387767f"), sent.rfind("0xd387767f"));
 }
 
-TEST_F(UpdateRunsTest, StatisticsKnowTheInstalledUpdateAndTheOneThatFails) {
+TEST_F(UpdateRunsTest, ReportsInstalledAndFailedUpdatesToStatistics) {
     Run("agreements accept Zeph");
     const auto installed = [&] { return Value<tuva::string16_t>("Statistics", "InstalledUpdateDate").Get(); };
     PublishFile("DOV21", u"a", "1");
@@ -221,7 +221,7 @@ TEST_F(UpdateRunsTest, StatisticsKnowTheInstalledUpdateAndTheOneThatFails) {
                                     "[update_date_server=2026-01-05 09:01:00];"));
 }
 
-TEST_F(UpdateRunsTest, FilesOnTheDiskAreOnlyReadAfterTrouble) {
+TEST_F(UpdateRunsTest, VerifiesFilesOnTheDiskOnlyAfterACrash) {
     PublishFile("DOV21", u"a", "good");
     ASSERT_EQ(Update(), tuva::sOk);
     machine.files().Write(Base(u"a"), "evil");
@@ -238,7 +238,7 @@ TEST_F(UpdateRunsTest, FilesOnTheDiskAreOnlyReadAfterTrouble) {
     EXPECT_EQ(Read(Base(u"a")), "good");
 }
 
-TEST_F(UpdateRunsTest, TheProductMaySkipAComponent) {
+TEST_F(UpdateRunsTest, SkipsComponentsThatTheProductExcludes) {
     using namespace product_platform;
     struct Checker final : tuva::Implements<IComponentsUpdateChecker> {
         tuva::result_t ShouldUpdateComponent(std::string_view name, IComponentInformation*,
@@ -253,7 +253,7 @@ TEST_F(UpdateRunsTest, TheProductMaySkipAComponent) {
     EXPECT_EQ(Read(Base(u"a")) + Read(Base(u"b")), "2");
 }
 
-TEST_F(UpdateRunsTest, AProfileThatTheUserSwitchesOnGetsItsComponent) {
+TEST_F(UpdateRunsTest, UpdatesTheComponentOfANewlyEnabledProfile) {
     Stop();
     ost::cProfileEx scan;
     scan.name = u"Scan";
@@ -261,7 +261,7 @@ TEST_F(UpdateRunsTest, AProfileThatTheUserSwitchesOnGetsItsComponent) {
     scan.entries.back().value = u"other";
     host().framework->AddProfile("Product", scan);
     Start();
-    PublishFile("OTHER", u"a", "1");  // the console knows it by that profile
+    PublishFile("OTHER", u"a", "1");  // the console knows the component through that profile
     EXPECT_EQ(Update(), tuva::sOk);
     EXPECT_EQ(Read(Base(u"a")), "");
     Listen();
@@ -271,7 +271,7 @@ TEST_F(UpdateRunsTest, AProfileThatTheUserSwitchesOnGetsItsComponent) {
     EXPECT_EQ(TakeRuns(), 1);
 }
 
-TEST_F(UpdateRunsTest, WithoutItsScheduleTheUpdaterStaysStill) {
+TEST_F(UpdateRunsTest, NeverRunsWithoutASchedule) {
     Listen();
     TurnScheduleOff();
     Run("clock +1d");
@@ -280,7 +280,7 @@ TEST_F(UpdateRunsTest, WithoutItsScheduleTheUpdaterStaysStill) {
     EXPECT_EQ(Said("status", "Raised"), "UpdateNotAuto");
 }
 
-// --- With a server
+// --- Updates from a server
 
 struct ServerRunsTest : UpdateRunsTest {
     ServerRunsTest() {
@@ -300,7 +300,7 @@ struct ServerRunsTest : UpdateRunsTest {
         server.On("/index/u1313g.xml", {.body = index});
         server.On("/index/u1313g.xml.sig", {.body = SignatureOf(index, kPublisherCertificate)});
     }
-    // The scheduled run begins, and the server falls silent in the middle of the file.
+    // Starts the scheduled run. The server stops responding in the middle of the file.
     void BeginSlowRun() {
         server.On("*", {.length = content.size(), .stream = [this](std::uint64_t offset) {
                             if (offset != 0) server.Hold();
@@ -315,7 +315,7 @@ struct ServerRunsTest : UpdateRunsTest {
     LoopbackServer server{"https://updates.norvane.example"};
 };
 
-TEST_F(ServerRunsTest, AScheduledRunIsSlowAndKeepsTheRollbackOut) {
+TEST_F(ServerRunsTest, BlocksRollbacksDuringASlowScheduledRun) {
     BeginSlowRun();
     EXPECT_FALSE(console().Run("task RollbackUpdate start"));
     console().Run("updates");
@@ -327,7 +327,7 @@ TEST_F(ServerRunsTest, AScheduledRunIsSlowAndKeepsTheRollbackOut) {
     EXPECT_EQ(RollBack(), tuva::sOk);
 }
 
-TEST_F(ServerRunsTest, AfterTwoHoursItGoesOnAtNormalSpeed) {
+TEST_F(ServerRunsTest, SwitchesToNormalSpeedAfterTwoHours) {
     BeginSlowRun();
     machine.clock().Advance(2h);
     host().timer->AwaitDue();
@@ -338,17 +338,17 @@ TEST_F(ServerRunsTest, AfterTwoHoursItGoesOnAtNormalSpeed) {
     EXPECT_EQ(NextRun(), "in 2 h, if the Internet is available");
 }
 
-// The fixture fails when a timer still holds an object of the module.
-TEST_F(ServerRunsTest, AStopDuringARunLeavesNoTimer) {
+// The fixture fails if a timer still holds an object of the module.
+TEST_F(ServerRunsTest, LeavesNoTimerWhenStoppedDuringARun) {
     BeginSlowRun();
     console().Stop();
     EXPECT_EQ(Task().state, TaskState::Stopped);
 }
 
-TEST_F(ServerRunsTest, TheServersPeriodsAreKept) {
+TEST_F(ServerRunsTest, StoresTheUpdatePeriodsOfTheServer) {
     ServeIndex(300, 45);
     EXPECT_EQ(Update(), tuva::sOk);
-    EXPECT_EQ(priority, winapi::THREAD_PRIORITY_NORMAL);  // the user waits for it
+    EXPECT_EQ(priority, winapi::THREAD_PRIORITY_NORMAL);  // because the user started the run
     EXPECT_EQ(NextRun(), "in 5 h, if the Internet is available");
     Restart();
     ServeIndex(1, 0);
@@ -363,14 +363,14 @@ TEST_F(ServerRunsTest, TheServersPeriodsAreKept) {
     EXPECT_EQ(TakeRuns(), 0);
 }
 
-TEST_F(UpdateRunsTest, AServerThatIsNotTrustedIsATlsFailure) {
+TEST_F(UpdateRunsTest, ReportsATlsFailureForAnUntrustedServer) {
     const LoopbackServer stranger("https://updates.norvane.example",
                                   {vesp::Certificate::MakeRoot().Issue("updates.norvane.example")});
     EXPECT_EQ(Update(), tuva::Result(0xA042000A));
     EXPECT_THAT(Traces(), HasSubstr("Tls error occured"));
 }
 
-TEST_F(ServerRunsTest, BasesThatKeepFailingAreGivenUpAndFetchedAnew) {
+TEST_F(ServerRunsTest, ReplacesTheBasesAfterRepeatedFailures) {
     machine.files().Write(PathIn(kDataFolder, u"csprmz.xms"), R"(<Settings><BasesHealthMonitorUpdatableParams>
         <CriticalUpdateErrorCodes><Code>2147483738</Code></CriticalUpdateErrorCodes>
         <UpdateMaxFailCount>2</UpdateMaxFailCount><UpdateMinHoursFailPeriod>1</UpdateMinHoursFailPeriod>

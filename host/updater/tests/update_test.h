@@ -1,4 +1,4 @@
-// The whole product, a publisher, and a listener to the updater.
+// Fixture with the whole product, a publisher, and a listener for updater events.
 #pragma once
 
 #include <fstream>
@@ -80,7 +80,7 @@ struct UpdateTest : ProductTest {
         std::istringstream stream(content);
         Publish(component, file, stream);
     }
-    // From now on, updates run only when the test asks, however it moves the clock.
+    // Afterwards, updates run only when the test starts them, even if it moves the clock.
     void TurnScheduleOff() {
         ASSERT_EQ(host().framework->taskManager().SetProfileInfo("Updater", ost::cTaskSchedule(), nullptr, 0),
                   ost::sOk);
@@ -92,7 +92,7 @@ struct UpdateTest : ProductTest {
         ASSERT_EQ(host().framework->taskManager().SetProfileInfo("Updater", settings, nullptr, 0), ost::sOk);
     }
 
-    // One that the module keeps.
+    // A value that the module stores.
     template <class T>
     product_platform::PersistentParam<T> Value(std::string_view section, std::string_view name) {
         return {*Get<product_platform::IBlPersistentStorage>(), {section, name}};
@@ -103,14 +103,13 @@ struct UpdateTest : ProductTest {
         EXPECT_EQ(host().framework->taskManager().GetProfileInfo("Updater", task), ost::sOk);
         return task;
     }
-    // The result of one run.
     tuva::result_t Update() {
         EXPECT_EQ(Run("task Updater start"), "");
         return ost_tuva::OstrelErrorToTuvaResult(ost::error_t{Task().result});
     }
 
     std::string Read(std::u16string_view path) { return machine.files().Read(path); }
-    // As a program does that the user has started.
+    // Reads the file as a program that the user has started.
     std::string ReadAsUser(std::u16string_view path) {
         tuva::string8_t content;
         machine.accounts().RunAs(u"User", [&] { std::ignore = LoadFile(tuva::string16_t(path), content); });
@@ -123,7 +122,7 @@ struct UpdateTest : ProductTest {
             [](const auto& entry) { return entry.is_regular_file(); });
     }
 
-    // --- The program openssl, as a publisher who shares no code with ours
+    // --- Signatures by the program openssl, which shares no code with the publisher
 
     std::string Quoted(std::u16string_view path) {
         return " '" + machine.files().NativePath(path).string() + "'";
@@ -131,7 +130,7 @@ struct UpdateTest : ProductTest {
     static void OpenSsl(const std::string& arguments) {
         ASSERT_EQ(std::system(("openssl " + arguments + " 2>/dev/null").c_str()), 0) << arguments;
     }
-    // They all have the same name and serial number, unless `name` says otherwise.
+    // All certificates have the same serial number and, without `name`, the same name.
     void MakeSigner(const std::u16string& file, const std::string& name = "Norvane Test") {
         OpenSsl("req -x509 -newkey ec -pkeyopt ec_paramgen_curve:P-256 -nodes -set_serial 1 -subj '/CN=" +
                 name + "' -keyout" + Quoted(file + u".key") + " -out" + Quoted(file));

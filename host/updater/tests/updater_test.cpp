@@ -1,4 +1,4 @@
-// Updates from the published folder.
+// Tests updates from the published folder.
 #include "updater.h"
 
 #include "update_test.h"
@@ -16,7 +16,7 @@ using testing::Not;
 
 const std::u16string kOldFiles = PathIn(kDataFolder, u"Updater\\Replaced");
 
-TEST_F(UpdateTest, ANewMachineHasAnIdentityAndTwoSourcesThatDontAnswer) {
+TEST_F(UpdateTest, ShowsIdentityAndSourcesOfANewInstallation) {
     EXPECT_THAT(
         Run("updates"),
         ContainsRegex("^Identity: +application ID 2126, build 21.26.1.404, installation [-0-9A-F]{36}\n"
@@ -31,7 +31,7 @@ TEST_F(UpdateTest, ANewMachineHasAnIdentityAndTwoSourcesThatDontAnswer) {
     EXPECT_THAT(Run("updates"), HasSubstr("not updated"));
 }
 
-TEST_F(UpdateTest, ASignedPatchIsInstalledOnceAndAnUnsignedOneNever) {
+TEST_F(UpdateTest, InstallsSignedPatchesOnceAndUnsignedOnesNever) {
     Run("publish patch 1.0.1");
     Run("publish patch 1.0.2 unsigned");
     EXPECT_EQ(Update(), tuva::sOk);
@@ -50,7 +50,7 @@ TEST_F(UpdateTest, ASignedPatchIsInstalledOnceAndAnUnsignedOneNever) {
     EXPECT_THAT(Run("updates"), HasSubstr("1.0.2 is installed"));
 }
 
-TEST_F(UpdateTest, AFileThatAsksForItRestartsTheServiceWithinAMinute) {
+TEST_F(UpdateTest, RestartsTheServiceWhenAFileRequiresIt) {
     machine.files().Write(u"C:\\engine.dat", "new");
     Run("publish DOV21 " + machine.files().NativePath(u"C:\\engine.dat").string() + " restart_service");
     EXPECT_EQ(Update(), tuva::sOk);
@@ -60,7 +60,7 @@ TEST_F(UpdateTest, AFileThatAsksForItRestartsTheServiceWithinAMinute) {
     EXPECT_EQ(host().serviceControl->afterStop(), ServiceControl::AfterStop::Restart);
 }
 
-TEST_F(UpdateTest, ARebootThatAFileAsksForIsRequestedAfterItsDelay) {
+TEST_F(UpdateTest, RequestsARebootAfterTheDelayOfTheFile) {
     Offer(u"DOV21", {.name = u"far", .actions = u"restart_service", .restartDelay = ~0ull}, "");
     Offer(u"VESP", {.name = u"near", .actions = u"restart_os", .restartDelay = 3600}, "");
     UsePublishedFolder(host());
@@ -77,7 +77,7 @@ TEST_F(UpdateTest, ARebootThatAFileAsksForIsRequestedAfterItsDelay) {
                 AllOf(HasSubstr("Set service restart time"), Not(HasSubstr("Trying to reboot service"))));
 }
 
-TEST_F(UpdateTest, PublishRefusesWhatNoIndexMayHold) {
+TEST_F(UpdateTest, RefusesToPublishInvalidFiles) {
     machine.files().Write(u"C:\\a", "");
     const std::string file = machine.files().NativePath(u"C:\\a").string();
     EXPECT_THAT(Run("publish A " + file), HasSubstr("unknown component A; the choices are DOV21"));
@@ -98,7 +98,7 @@ TEST_F(UpdateTest, PublishRefusesWhatNoIndexMayHold) {
 struct ComponentsTest : UpdateTest {
     ComponentsTest() {
         TurnScheduleOff();
-        // After a crash the product has every run look at the files themselves.
+        // After a crash, the product makes every run check the files themselves.
         Value<tuva::DateTime>("UpdateController", "LastCrash") = tuva::DateTime::FromEpochSeconds(0xFFFFFFFF);
         machine.files().Write(Base(u"a"), "old a");
         Offer(u"DOV21", {.name = u"a", .actions = u"nothing", .restartDelay = 2}, "new a");
@@ -111,7 +111,7 @@ struct ComponentsTest : UpdateTest {
     }
 };
 
-TEST_F(ComponentsTest, ChangedFilesAreCheckedInPlaceAndTheOldOnesKept) {
+TEST_F(ComponentsTest, ChecksNewFilesInPlaceAndKeepsTheOldOnes) {
     listener->check = [&](auto&) { return Files() == "new a, new b" ? tuva::sOk : tuva::eUnexpected; };
     EXPECT_EQ(Update(), tuva::sOk);
     EXPECT_THAT(Heard(), ElementsAre("started", "installing DOV21", "checking DOV21", "updating DOV21",
@@ -131,7 +131,7 @@ TEST_F(ComponentsTest, ChangedFilesAreCheckedInPlaceAndTheOldOnesKept) {
     EXPECT_EQ(CountFiles(kOldFiles), 1);
 }
 
-TEST_F(ComponentsTest, AListenerThatRefusesBringsTheOldFilesBack) {
+TEST_F(ComponentsTest, RestoresTheOldFilesWhenAListenerRejectsTheUpdate) {
     listener->check = [](auto&) { return tuva::eBasesCorrupted; };
     EXPECT_EQ(Update(), tuva::eBasesCorrupted);
     EXPECT_THAT(Heard(), ElementsAre("started", "installing DOV21", "checking DOV21", "failed", "bad check",
@@ -140,7 +140,7 @@ TEST_F(ComponentsTest, AListenerThatRefusesBringsTheOldFilesBack) {
     EXPECT_FALSE(machine.files().Exists(PathIn(kProductFolder, u"b.dll")));
 }
 
-TEST_F(ComponentsTest, WhicheverCallFailsAComponentIsWholeOrAsBefore) {
+TEST_F(ComponentsTest, InstallsAllFilesOrNoneWhenACallFails) {
     for (const auto* function :
          {"MoveFileExW", "WriteFile", "ReadFile", "FlushFileBuffers", "SetSecurityInfo"}) {
         const int before = machine.Calls(function);
@@ -159,9 +159,9 @@ TEST_F(ComponentsTest, WhicheverCallFailsAComponentIsWholeOrAsBefore) {
     }
 }
 
-TEST_F(ComponentsTest, AComponentThatWasLeftHalfWayIsTakenBackAtTheNextStart) {
+TEST_F(ComponentsTest, UndoesAnInterruptedUpdateAtTheNextStart) {
     Offer(u"VESP", {.name = u"c"}, "new c");
-    // From the second file on nothing moves any more, as if the process had died there.
+    // All moves fail from the second file on, as if the process had died there.
     machine.Fail("MoveFileExW", {.error = 5, .times = 100, .about = "update\\1"});
     machine.Fail("MoveFileExW", {.error = 5, .times = 100, .about = "Replaced\\"});
     EXPECT_TRUE(Failed(Update()));
@@ -172,7 +172,7 @@ TEST_F(ComponentsTest, AComponentThatWasLeftHalfWayIsTakenBackAtTheNextStart) {
     EXPECT_EQ(Files(), "old a, ");
 }
 
-TEST_F(ComponentsTest, WhatIsPublishedUnderAClockSetBackIsNotOlder) {
+TEST_F(ComponentsTest, AcceptsUpdatesPublishedAfterTheClockWasSetBack) {
     EXPECT_EQ(Update(), tuva::sOk);
     machine.clock().SetTime(machine.clock().Now() - winapi::Ticks100ns(std::chrono::hours(1)).count());
     Offer(u"DOV21", {.name = u"a"}, "newer a");
@@ -180,7 +180,7 @@ TEST_F(ComponentsTest, WhatIsPublishedUnderAClockSetBackIsNotOlder) {
     EXPECT_EQ(Read(Base(u"a")), "newer a");
 }
 
-TEST(IndexTest, NamesAreNeverPathsAndNumbersAreNumbers) {
+TEST(IndexTest, RejectsInvalidNamesAndNumbers) {
     const auto index = [](std::string_view from = "", std::string_view to = "") {
         std::string text =
             R"(<update date="today"><component name="A-1_b"><file name="a &amp; b.x" folder="data" size="1" hotfix="H" sha256=")" +
@@ -217,8 +217,8 @@ TEST(IndexTest, NamesAreNeverPathsAndNumbersAreNumbers) {
     for (const auto& [from, to] : changes) EXPECT_ANY_THROW(ReadIndex(index(from, to))) << to.substr(0, 80);
 }
 
-// The module has the last word on the task's settings, so these go to the runner itself.
-TEST_F(ComponentsTest, TheFilterChoosesComponentsAndPatchesCanBeLeftOut) {
+// Passes the settings directly to the runner, because the module would change the task's.
+TEST_F(ComponentsTest, AppliesTheComponentFilterAndCanSkipPatches) {
     Offer(u"OTHER", {.name = u"c", .folder = Folder::Data}, "c");
     Offer(u"OTHER", {.name = u"d.MSP", .folder = Folder::Data, .hotfix = u"D"}, "d");
     ost::UpdaterTaskSettings task;

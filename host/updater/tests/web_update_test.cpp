@@ -1,4 +1,4 @@
-// Updates from servers, and signatures that the program openssl has made.
+// Tests updates from servers, with signatures by the program openssl.
 #include "pieces.h"
 #include "testing/loopback_server.h"
 #include "tuva/base64.h"
@@ -48,7 +48,7 @@ struct WebUpdateTest : UpdateTest {
         for (const auto& request : server.requests()) paths.push_back(request.path);
         return paths;
     }
-    // Begins a run whose server falls silent in the middle of the file.
+    // Starts a run. The server stops responding in the middle of the file.
     void StartHeldRun() {
         secure.On(file, {.length = content.size(), .stream = [this](std::uint64_t offset) {
                              if (offset != 0) secure.Hold();
@@ -67,7 +67,7 @@ struct WebUpdateTest : UpdateTest {
     LoopbackServer secure{"https://updates.norvane.example"}, plain{"http://updates.norvane-labs.example"};
 };
 
-TEST_F(WebUpdateTest, TlsComesFirstAndAnUnchangedSourceCostsTwoRequests) {
+TEST_F(WebUpdateTest, PrefersTlsAndDownloadsOnlyChangedFiles) {
     EXPECT_EQ(Update(), tuva::sOk);
     EXPECT_EQ(Read(Base(u"a")), content);
     EXPECT_EQ(Update(), tuva::sOk);
@@ -80,7 +80,7 @@ TEST_F(WebUpdateTest, TlsComesFirstAndAnUnchangedSourceCostsTwoRequests) {
                                           "; installation=[-0-9A-F]{36}; build=21.26.1.404"));
 }
 
-TEST_F(WebUpdateTest, ASourceWithoutAGoodIndexGivesWayToTheNext) {
+TEST_F(WebUpdateTest, TriesTheNextSourceWhenAnIndexIsInvalid) {
     secure.On(kIndexPath, {.body = Read(kIndex) + " "});
     secure.On(kIndexPath + std::string(".sig"),
               LoopbackServer::Redirect("http://updates.norvane-labs.example/index/u1313g.xml.sig"));
@@ -90,7 +90,7 @@ TEST_F(WebUpdateTest, ASourceWithoutAGoodIndexGivesWayToTheNext) {
     for (const auto& request : plain.requests()) EXPECT_FALSE(request.headers.contains("x-update-client"));
 }
 
-TEST_F(WebUpdateTest, AFileThatFailsComesFromTheNextSourceAndHoldsNoOtherComponentUp) {
+TEST_F(WebUpdateTest, TriesTheNextSourceWhenAFileIsInvalid) {
     secure.On(file, {.body = "damaged"});
     UpdateIndex index = ReadIndex(Read(kIndex));
     index.components.insert(index.components.begin(),
@@ -101,7 +101,7 @@ TEST_F(WebUpdateTest, AFileThatFailsComesFromTheNextSourceAndHoldsNoOtherCompone
     EXPECT_EQ(Read(Base(u"a")), content);
 }
 
-TEST_F(WebUpdateTest, AnOlderIndexBringsNoOldFilesBack) {
+TEST_F(WebUpdateTest, KeepsNewerFilesWhenTheIndexIsOlder) {
     const UpdateIndex old = ReadIndex(Read(kIndex));
     UpdateIndex index = old;
     UpdateFile& newer = index.components[0].files[0];
@@ -127,7 +127,7 @@ TEST_F(WebUpdateTest, AnOlderIndexBringsNoOldFilesBack) {
     }
 }
 
-TEST_F(WebUpdateTest, TheTasksSourcesComeBeforeAndSpeakTheirProtocol) {
+TEST_F(WebUpdateTest, PrefersTheTasksSourcesAndUsesTheirProtocol) {
     LoopbackServer unused("https://unused.example"), endless("https://endless.example"),
         plainMirror("http://mirror.example"), mirror("https://mirror.example");
     endless.On("*", {.length = 1ull << 40, .stream = [](auto) { return std::string(65536, ' '); }});
@@ -154,7 +154,7 @@ TEST_F(WebUpdateTest, TheTasksSourcesComeBeforeAndSpeakTheirProtocol) {
     EXPECT_EQ(PathsAskedOf(plainMirror).size(), 2);
 }
 
-TEST_F(WebUpdateTest, AnIndexNeedsThePublishersSignature) {
+TEST_F(WebUpdateTest, RejectsAnIndexWithoutThePublishersSignature) {
     const std::string index = Read(kIndex), signature = Read(kIndex + u".sig");
     std::string changed = index;
     changed[changed.find("DOV21")] ^= 1;
@@ -177,7 +177,7 @@ TEST_F(WebUpdateTest, AnIndexNeedsThePublishersSignature) {
     ExpectNothingChanged();
 }
 
-TEST_F(WebUpdateTest, ABadFileFailsTheRun) {
+TEST_F(WebUpdateTest, FailsTheRunWhenNoSourceHasAValidFile) {
     const std::pair<LoopbackServer::Reply, tuva::result_t> cases[] = {
         {{.body = "m" + content.substr(1)}, tuva::eInvalidSignature},
         {{.body = content.substr(1)}, tuva::eInvalidSignature},
@@ -194,7 +194,7 @@ TEST_F(WebUpdateTest, ABadFileFailsTheRun) {
     }
 }
 
-TEST_F(WebUpdateTest, AStopOfTheTaskEndsADownload) {
+TEST_F(WebUpdateTest, CancelsTheDownloadWhenTheTaskStops) {
     Listen();
     StartHeldRun();
     Run("task Updater stop");
@@ -203,14 +203,14 @@ TEST_F(WebUpdateTest, AStopOfTheTaskEndsADownload) {
     ExpectNothingChanged();
 }
 
-TEST_F(WebUpdateTest, TheProductsStopEndsADownload) {
+TEST_F(WebUpdateTest, CancelsTheDownloadWhenTheProductStops) {
     StartHeldRun();
     console().Stop();
     EXPECT_EQ(Task().state, ost::TaskState::Stopped);
     ExpectNothingChanged();
 }
 
-TEST_F(WebUpdateTest, ADownloadOutlastsOneJumpOfTheClock) {
+TEST_F(WebUpdateTest, ContinuesTheDownloadWhenTheClockJumps) {
     StartHeldRun();
     machine.clock().Advance(3h);
     secure.Release();
@@ -218,8 +218,8 @@ TEST_F(WebUpdateTest, ADownloadOutlastsOneJumpOfTheClock) {
     EXPECT_EQ(Read(Base(u"a")), content);
 }
 
-TEST_F(WebUpdateTest, ASilentServerIsGivenUp) {
-    plain.On("*", {.status = 503});  // else the file would come from there
+TEST_F(WebUpdateTest, StopsWaitingForASilentServer) {
+    plain.On("*", {.status = 503});  // otherwise the file would come from this server
     StartHeldRun();
     for (int minute = 0; minute < 1000 && !host().Settle(5ms); ++minute) machine.clock().Advance(1min);
     EXPECT_EQ(Task().result, Code(ost_tuva::TuvaResultToOstrelError(tuva::eOperationTimeout)));
@@ -228,7 +228,7 @@ TEST_F(WebUpdateTest, ASilentServerIsGivenUp) {
 
 using InstallerServicesTest = UpdateTest;
 
-TEST_F(InstallerServicesTest, AnImageIsGoodWithThePublishersSignatureAsItsLastLine) {
+TEST_F(InstallerServicesTest, AcceptsOnlyImagesSignedByThePublisher) {
     const std::string image = winapi::MakePatchPackage({std::u16string(200'000, u'r')}),
                       ours = SignImage(image);
     const auto verify = [&](const std::string& bytes) {
@@ -258,7 +258,7 @@ TEST_F(InstallerServicesTest, AnImageIsGoodWithThePublishersSignatureAsItsLastLi
     EXPECT_EQ(verify(ours), Found(1, 0x140, "Norvane Lab"));
 }
 
-TEST_F(InstallerServicesTest, PatchesWaitForARunInWhichTheInstallerIsFree) {
+TEST_F(InstallerServicesTest, PostponesPatchesWhileTheInstallerIsBusy) {
     Run("publish patch 1");
     auto busy = winapi::KeepInstallerBusy();
     EXPECT_EQ(Update(), tuva::sOk);

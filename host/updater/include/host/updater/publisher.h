@@ -1,7 +1,7 @@
-// The maker's side of updates: a key, and a signed source of updates in a folder of the machine.
+// Plays the vendor: signs updates, and offers them in a folder of the machine.
 //
-// Key and certificate are made at the first use, and the product's folder gets the certificate. All of these
-// throw.
+// The first use creates a key and a certificate, and installs the certificate in the product's folder. All
+// functions throw on failure.
 #pragma once
 
 #include <iosfwd>
@@ -16,12 +16,12 @@ namespace host::updater {
 
 inline constexpr char16_t kPublishedFolder[] = u"C:\\Publisher\\Updates";
 
-// Adds the file to the component, in place of any of that name and folder. Size and hash are the content's.
+// Adds the file to the component, and removes any other file with this name and folder. Sets size and hash.
 void Publish(std::u16string_view component, UpdateFile file, std::istream& content);
-// From now on the task "Updater" asks that folder first.
+// Makes the task "Updater" read that folder first.
 void UsePublishedFolder(Host& host);
 
-// An image file, with the publisher's signature as its last line.
+// Returns the image file with the publisher's signature as its last line.
 std::string SignImage(std::string image);
 
 }  // namespace host::updater

@@ -1,8 +1,8 @@
-// What a source of updates offers. A source is a folder or a web site with
+// The index of an update source. A source is a folder or a website with these files:
 //
-//   index/u1313g.xml        the index; the updater's settings name it
-//   index/u1313g.xml.sig    the publisher's detached CMS signature over it, in DER
-//   files/<SHA-256>         each file, under its hash in lower case
+//   index/u1313g.xml        the index, as named in the updater's settings
+//   index/u1313g.xml.sig    the publisher's detached CMS signature of the index, in DER
+//   files/<SHA-256>         each file, named by its lowercase hash
 //
 //   <update successPeriod="120" failurePeriod="20" date="2026-01-05 09:00:00">
 //     <component name="VESP">
@@ -30,9 +30,9 @@ struct UpdateFile {
     Folder folder = Folder::Bases;
     std::uint64_t size = 0;
     std::string sha256;
-    tuva::string16_t actions;        // "restart_service"
+    tuva::string16_t actions;        // such as "restart_service"
     std::uint64_t restartDelay = 0;  // in seconds
-    tuva::string16_t hotfix;         // the file is a binary of this hotfix
+    tuva::string16_t hotfix;         // the hotfix to which this binary belongs
 };
 
 struct Component {
@@ -43,20 +43,19 @@ struct Component {
 struct UpdateIndex {
     std::vector<Component> components;
     std::uint32_t successPeriod = 0,
-                  failurePeriod = 0;  // minutes until the next run; 0: the source has no wish
-    tuva::string16_t date;            // the maker's statistics take any text
+                  failurePeriod = 0;  // minutes until the next run; 0: no preference
+    tuva::string16_t date;            // any text; statistics send it unchanged
 };
 
-// As tuva::FormatDateTime writes it, so the later date is the greater text. Empty, and so the oldest, when it
-// is anything else.
+// Returns the date if it has the format of tuva::FormatDateTime, so that later dates compare greater.
+// Otherwise returns an empty text, the oldest date.
 tuva::string16_t DateOf(const UpdateIndex& index);
 
-// Both throw for an index that is too large, for a name of a component or hotfix that has more than letters,
-// digits, "_" and "-", for a file name that could be a path, for actions in more than a line, and for a
-// component or file that stands twice.
+// Both throw if the index is too large or repeats a component or file, if a file name could be a path, if
+// actions contain control characters, and if other names contain more than letters, digits, "_", and "-".
 UpdateIndex ReadIndex(const std::string& text);
 std::string WriteIndex(const UpdateIndex& index);
 
-tuva::string16_t LocationOf(const UpdateFile& file);  // within the source
+tuva::string16_t LocationOf(const UpdateFile& file);  // relative to the source
 
 }  // namespace host::updater
