@@ -1,4 +1,4 @@
-// The host's control of applications, as far as the VPN asks for it.
+// The part of the host's application control that the VPN uses.
 #pragma once
 
 #include <atomic>

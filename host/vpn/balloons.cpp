@@ -1,4 +1,4 @@
-// The words for the balloons of the connection.
+// Descriptions of balloons about the connection.
 #include "host/notifications/balloons.h"
 
 #include "bl/vpn_features/connection_balloons.h"

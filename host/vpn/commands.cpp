@@ -51,7 +51,7 @@ ConnectionInfo InfoOf(Host& host) {
     return info;
 }
 
-// Where the VPN will lead as soon as the old tunnel is out of the way.
+// Returns the route to which the VPN will switch when the old tunnel has ended.
 std::optional<Route> PlannedRoute(Host& host) {
     ConnectionSettings goal;
     bool isPlanned = false;
@@ -60,7 +60,7 @@ std::optional<Route> PlannedRoute(Host& host) {
     return Route{goal.location, goal.proxyLocation};
 }
 
-// Returns when the tunnel is up, or when the request waits for another tunnel, which may take long.
+// Waits for the tunnel. Returns early if another tunnel must end first, because this can take long.
 void AwaitConnection(Console& console) {
     Host& host = console.host;
     const winapi::Clock& clock = winapi::Machine::Current().clock();
@@ -88,7 +88,7 @@ void AwaitConnection(Console& console) {
 void Connect(Console& console, Arguments arguments) {
     Host& host = console.host;
     const Route route = ParseRoute(arguments);
-    // Who names no place is content with the tunnel that there is.
+    // Without a location, any existing tunnel will do.
     const bool anywhere = arguments.empty();
     const ConnectionInfo before = InfoOf(host);
     const result_t result = OfProduct<IVpnConnectionController>(host)->ConnectAsync(

@@ -22,7 +22,7 @@ std::string Expected(const SerObjFieldInfo& field) {
     return std::string(isText ? "expected text" : "expected a number in the valid range") + orNothing;
 }
 
-// The reader takes numbers and truth values from texts, too.
+// The JSON reader also accepts numbers and bools as text.
 std::string ValueAsJson(const SerObjFieldInfo& field, std::string value) {
     if (field.flags & (kVectorField | kStructureField)) {
         Require(value.starts_with(field.flags & kVectorField ? '[' : '{'), Expected(field));
@@ -37,7 +37,7 @@ std::string ValueAsJson(const SerObjFieldInfo& field, std::string value) {
     return text.str();
 }
 
-// {"a": {"b": 1}} for "a.b". Answers the innermost one.
+// Writes {"a": {"b": 1}} for "a.b". Returns the innermost field.
 const SerObjFieldInfo& MemberAsJson(const SerObjDescriptor& record, std::string_view name,
                                     std::string_view value, std::string& json) {
     const std::string first(name.substr(0, name.find('.')));

@@ -1,6 +1,6 @@
-// The members of a record by their names, such as "regionsRequests.error", as a person types and reads them.
+// Reads and changes members of a record by name, such as "regionsRequests.error".
 //
-// A value is a text, a decimal or hexadecimal number, true or false, "null" for an optional member, or a list
+// A value is text, a decimal or hexadecimal number, true or false, "null" for an optional member, or a list
 // or record in JSON with single quotes and without escapes.
 #pragma once
 
@@ -15,7 +15,7 @@
 namespace host::vpn {
 namespace detail {
 
-// Also clears the optional members that it doesn't name.
+// Also clears all other optional members.
 void ReadMember(tuva::IServiceLocator& locator, std::string_view name, std::string_view value,
                 tuva::any_struct_t& record);
 
@@ -48,7 +48,7 @@ std::string ValueText(const T& value, const std::string& quote) {
     } else if constexpr (std::is_same_v<T, tuva::string8_t>) {
         return quote + std::string(value) + quote;
     } else if constexpr (std::is_same_v<T, tuva::string16_t>) {
-        return quote + bl::wifi::PrintableName(value) + quote;  // strangers name the known networks
+        return quote + bl::wifi::PrintableName(value) + quote;  // others choose network names
     } else if constexpr (requires { value.has_value(); }) {
         return value ? ValueText(*value, quote) : "null";
     } else if constexpr (tuva::Serializable<T>) {
@@ -64,8 +64,8 @@ std::string ValueText(const T& value, const std::string& quote) {
 
 }  // namespace detail
 
-// Answers a function that gives a record this value, and changes nothing else. What a value that is a record
-// itself doesn't name comes from `now`. Throws std::runtime_error when name or value don't fit.
+// Returns a function that sets only this member of a record. If the value is a record, missing members come
+// from `now`, but optional ones are cleared. Throws std::runtime_error if name or value is invalid.
 template <tuva::Serializable Record>
 auto ParseChange(tuva::IServiceLocator& locator, const std::string& name, std::string_view value,
                  const Record& now) {
@@ -74,7 +74,7 @@ auto ParseChange(tuva::IServiceLocator& locator, const std::string& name, std::s
     return [read, name](Record& record) { detail::CopyMember(tuva::Cast<Record>(read), record, name); };
 }
 
-// A line "name = value" for each.
+// Adds a line "name = value" for each member.
 template <class T>
 void ListMembers(const T& value, std::vector<std::string>& lines, const std::string& name = {}) {
     if constexpr (tuva::Serializable<T>) {

@@ -1,4 +1,4 @@
-// What the product asks the VPN's servers, and what the simulated ones answer.
+// Commands for locations, providers, and the VPN client, and events about its requests.
 #include <algorithm>
 
 #include "bl/agreements/agreements_service.h"
@@ -23,7 +23,7 @@ using tuva::result_t;
 using vpn_client_facade::RequestKind;
 using vpn_client_facade::VpnProvider;
 
-// The last thing that a sink has heard, for the console's thread.
+// Keeps the latest value that a sink received, for the console's thread.
 template <class T>
 class Heard {
 public:
@@ -90,14 +90,14 @@ struct NewLocations final : tuva::Implements<ILocationsProviderEvents>, Heard<Lo
     result_t OnUltraReliableLocationsChanged(const Locations&) override { return tuva::sOk; }
 };
 
-// The known ones, unless the servers have news soon.
+// Returns the known locations, or new ones if the servers send them soon.
 Locations AskForLocations(Host& host, ILocationsProvider& provider) {
     const auto events = OfProduct<tuva::ISubscriptionTo<ILocationsProviderEvents>>(host);
     const auto news = tuva::Make<NewLocations>();
     Require(events->Subscribe(news.get()));
     Locations known, proxies;
     const result_t result = provider.GetLocations(known);
-    std::ignore = provider.GetProxyLocations(proxies);  // else the product refuses "via" with a name
+    std::ignore = provider.GetProxyLocations(proxies);  // otherwise the product rejects "via" with a name
     host.Settle(kPatience);
     std::ignore = events->Unsubscribe(news.get());
     Require(result);
@@ -202,7 +202,7 @@ void ChangeClient(Console& console, Arguments arguments) {
     Host& host = console.host;
     VpnClient& client = host.Get<VpnClient>();
     if (arguments.empty()) {
-        host.Settle(kPatience);  // the start's orders may be on their way
+        host.Settle(kPatience);  // the first orders may be on their way
         const VpnOrders orders = client.orders();
         console.Say(DescribeOrders(orders));
         if (orders.start) SayStart(console, *orders.start);

@@ -1,4 +1,4 @@
-// What the user has set up, and what the product offers him.
+// Commands for the user's settings and the product's features.
 #include "bl/core/product_features.h"
 #include "bl/vpn_features/product_settings.h"
 #include "commands.h"
@@ -33,7 +33,7 @@ Choices ChoicesOf(vesp::VpnAutoConnectAction) {
     return kAll;
 }
 
-// Also within records and lists.
+// Also checks members of records and lists.
 template <class T>
 void RequireChoices(Host& host, const T& value) {
     if constexpr (std::is_enum_v<T>) {
@@ -54,7 +54,7 @@ void RequireChoices(Host& host, const T& value) {
     }
 }
 
-// Those within this member; all without a name.
+// Shows the settings within `name`, or all if it is empty.
 void SaySettings(Console& console, const std::string& name) {
     std::vector<std::string> lines;
     ListMembers(SettingsOf(console.host), lines);
@@ -67,12 +67,12 @@ void ListOrChangeSettings(Console& console, Arguments arguments) {
     Host& host = console.host;
     ProductSettings wanted = SettingsOf(host);
     const auto change = ParseChange(*host.locator, arguments[0], arguments[1], wanted);
-    ProductSettings changed;  // what older versions have stored is no reason to refuse another change
+    ProductSettings changed;  // without invalid values from older versions
     change(changed);
     RequireChoices(host, changed);
     change(wanted);
     RequireApprovedChange(console, tuva::any_struct_t(wanted));
-    // Others may have changed theirs while the user was asked.
+    // Other settings may have changed while the user was asked.
     Require(tuva::ModifyServiceSettings<ProductSettings>(*host.services, ProductSettingsClsid, change),
             "this change can't be saved");
     SaySettings(console, arguments[0]);
@@ -80,7 +80,7 @@ void ListOrChangeSettings(Console& console, Arguments arguments) {
 
 void ListFeatures(Console& console, Arguments) {
     const auto provider = OfProduct<IProductFeatureProvider>(console.host);
-    console.host.Settle(kPatience);  // the VPN provider may just be decided on
+    console.host.Settle(kPatience);  // the VPN provider may still be undecided
     ProductFeatures names;
     tuva::vector_t<FeatureStatus> statuses;
     Require(provider->GetFeatures(names));

@@ -13,7 +13,7 @@ using tuva::InterfacePtr;
 using tuva::result_t;
 using tuva::string8_t;
 
-// The border of an operation.
+// Runs an operation under the lock, and converts exceptions to results.
 template <class Action>
 result_t Locked(VpnWorld& world, Action action) {
     return tuva::Guarded(tuva::ModuleTracer(), [&] {
@@ -24,7 +24,7 @@ result_t Locked(VpnWorld& world, Action action) {
 
 // --- Connections --------------------------------------------------------------------------------------
 
-// The module's hold on a tunnel. Events and timers hold the tunnel itself, so they don't delay its end.
+// The module's reference to a tunnel. Events and timers refer to the tunnel itself, and don't delay its end.
 class Connection final
     : public tuva::Implements<tuva::IVpnServiceConnection, tuva::IVpnServiceSplitTunneling> {
 public:
@@ -78,7 +78,7 @@ private:
 
 // --- Requests -----------------------------------------------------------------------------------------
 
-// Whoever takes the sink first, the answer or Cancel, settles the request.
+// The response or `Cancel` ends the request, whichever takes the sink first.
 template <class Sink>
 class PendingRequest final : public tuva::Implements<tuva::IVpnServiceRequest> {
 public:
@@ -153,7 +153,7 @@ void VpnClient::Start(const tuva::VpnClientSettings& settings) {
     world_->orders.start = settings;
 }
 
-// The answer is what the servers knew when they were asked.
+// The response contains what the servers knew at the time of the request.
 template <class Sink, class Answer>
 result_t VpnClient::Ask(VpnRequestFate VpnSetup::* fateOf, Sink* sink, Request& request, Answer answerOf) {
     request.reset();

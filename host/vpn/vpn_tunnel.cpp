@@ -17,7 +17,7 @@ struct Place {
     string8_t region, city;
 };
 
-// Without a region it is the optimal server's. A region that is asked for as a whole has no city.
+// Without a region, finds the optimal server. The city is empty if only a region is requested.
 std::optional<Place> FindPlace(const VpnSetup& setup, std::string_view region, std::string_view id,
                                std::string_view optimal) {
     if (region.empty()) id = optimal;
@@ -97,7 +97,7 @@ result_t VpnTunnel::BlockTraffic() {
     return tuva::sOk;
 }
 
-// Also when it is down already: who asked waits for the event.
+// Also fires the event if the tunnel is already down, because the caller waits for it.
 void VpnTunnel::Disconnect(Reason reason) {
     Enter(State::Disconnected, reason);
 }

@@ -1,4 +1,4 @@
-// The inside of the simulated VPN client.
+// Tunnels of the simulated VPN client.
 #pragma once
 
 #include <mutex>
@@ -11,9 +11,9 @@ namespace host {
 
 class VpnTunnel;
 
-// What the client shares with its tunnels and requests.
+// State that the client shares with its tunnels and requests.
 struct VpnWorld {
-    // The module is called from here alone: in order, and without the lock.
+    // The only way to call the module: in order, and without the lock.
     void Post(std::function<void()> call) {
         tuva::Check(thread->AddTask(tuva::Make<Call>(std::move(call)).get()));
     }
@@ -21,14 +21,14 @@ struct VpnWorld {
     tuva::ITimer& timer;
     tuva::InterfacePtr<tuva::IThreadPool> thread;
 
-    std::mutex mutex;  // guards the rest, and every tunnel and request
+    std::mutex mutex;  // guards the rest, and all tunnels
     VpnSetup setup;
     VpnOrders orders;
     VpnTunnel* newestTunnel = nullptr;
     std::vector<std::function<void()>> heldAnswers;
 };
 
-// The states of one connection. All operations need the world's lock.
+// The state of one connection. All functions require the world's lock.
 class VpnTunnel : public std::enable_shared_from_this<VpnTunnel> {
 public:
     using Events = tuva::InterfacePtr<tuva::IVpnServiceConnectionEvents>;
@@ -39,13 +39,13 @@ public:
     tuva::result_t Connect();
     tuva::result_t BlockTraffic();
     void Disconnect(vesp::ConnectionStateReason reason);
-    // These answer what it has now.
+    // Both return the resulting settings.
     const vpn_client_facade::ConnectionSettings& Update(
         const vpn_client_facade::ConnectionSettingsUpdate& update);
     const vpn_client_facade::ConnectionSettings& Update(
         const vpn_client_facade::SplitTunnelingSettings& split);
     void OnNetworkChange();
-    // Goes down silently. Answers the sink, to be released without the lock.
+    // Ends without an event. The returned sink must be released without the lock.
     [[nodiscard]] Events End();
 
     bool Drop();
@@ -61,16 +61,16 @@ private:
     void Enter(vesp::ConnectionState state,
                vesp::ConnectionStateReason reason = vesp::ConnectionStateReason::ClientRequest);
     void Tell(std::function<tuva::result_t(tuva::IVpnServiceConnectionEvents&)> event);
-    // The one thing that happens next, unless the state changes before.
+    // Schedules the next step. Any change of state cancels it.
     void After(std::uint32_t milliseconds, std::function<void()> step);
     void CancelStep();
 
     const std::shared_ptr<VpnWorld> world_;
     vpn_client_facade::ConnectionSettings settings_;
-    Events events_;  // null after the end
+    Events events_;  // null after `End`
     vpn_client_facade::ConnectionInfo info_{.state = vesp::ConnectionState::Disconnected};
     tuva::InterfacePtr<tuva::IRunnable> step_;
-    std::uint64_t stepNumber_ = 0;  // the timer may have started a step that is cancelled
+    std::uint64_t stepNumber_ = 0;  // detects canceled steps that the timer has already started
     std::uint64_t attempts_ = 0;    // since the tunnel was lost
 };
 

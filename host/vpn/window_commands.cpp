@@ -1,4 +1,4 @@
-// The windows of the user interface, and its requests for feedback.
+// Commands for the product's windows and feedback requests.
 #include <charconv>
 
 #include "bl/vpn_features/feedback.h"
@@ -51,7 +51,7 @@ struct FeedbackTeller final : Teller<IVpnFeedbackControllerEvents> {
     result_t OnActiveTriggerChanged(VpnFeedbackTrigger trigger) override { return Tell(Describe(trigger)); }
 };
 
-// The product refuses the numbers that are no trigger, and so what is no number.
+// Returns `Undefined` for invalid numbers, which the product rejects.
 VpnFeedbackTrigger ParseTrigger(std::string_view word) {
     std::uint32_t number = 0;
     const auto [end, error] = std::from_chars(word.data(), word.data() + word.size(), number);

@@ -1,4 +1,4 @@
-// The user's settings, the provider, the kill switch and the balloons in the running product.
+// Tests settings, providers, the kill switch, and balloons with the whole product.
 #include "application_binding.h"
 #include "bl/vpn/connection_actions.h"
 #include "bl/vpn/tunnel_settings.h"
@@ -19,7 +19,7 @@ using testing::Not;
 constexpr char kTakenDown[] = "Balloon \"VpnConnection\" is taken down.\n";
 
 struct VpnWithoutProviderTest : ProductTest {
-    // And all that the console says until the tunnel is up.
+    // Also returns the output until the tunnel is up.
     std::string RunAndWait(std::string_view line) {
         const std::string said = RunLong(line);
         return said + Run("clock +1s");
@@ -32,7 +32,7 @@ struct VpnWithoutProviderTest : ProductTest {
                 names += line.substr(0, line.find(':') + 1);
         return names;
     }
-    // From the next start on the servers don't say which there are.
+    // After the next start, the servers send no providers.
     void HoldProviders() {
         machine.files().Write(PathIn(kDataFolder, u"vpn.json"), R"({"providersRequests": {"held": true}})");
     }
@@ -44,7 +44,7 @@ struct VpnConnectionTest : VpnWithoutProviderTest {
         Settle();
         Run("events on");
     }
-    // Of the service, as an update would: due in a minute.
+    // Schedules a service restart in one minute, as an update would.
     void ScheduleRestart() {
         ost::ITaskManager& tasks = host().framework->taskManager();
         ost::ITaskScheduler* const scheduler = tasks.GetService("scheduler");
@@ -55,7 +55,7 @@ struct VpnConnectionTest : VpnWithoutProviderTest {
     }
 };
 
-TEST_F(VpnConnectionTest, ConnectsMovesAndRefusesAnUnknownPlace) {
+TEST_F(VpnConnectionTest, SwitchesLocationsAndRejectsUnknownOnes) {
     EXPECT_THAT(RunAndWait("connect"),
                 AllOf(HasSubstr("VPN: Connecting to the optimal location.\n"),
                       HasSubstr("VPN: Connected to de_Frankfurt_am_Main.\n"), Not(HasSubstr("Balloon"))));
@@ -74,7 +74,7 @@ TEST_F(VpnConnectionTest, ConnectsMovesAndRefusesAnUnknownPlace) {
     EXPECT_THAT(Run("status"), HasSubstr("Connected to us_New_York"));
 }
 
-TEST_F(VpnConnectionTest, TheKillSwitchHoldsTheTrafficWhileTheTunnelIsLost) {
+TEST_F(VpnConnectionTest, BlocksTrafficWithTheKillSwitchWhileReconnecting) {
     EXPECT_EQ(Run("vpn drop"), "vpn: there is no tunnel\n");
     Run("locations");
     RunAndWait("connect us_New_York");
@@ -98,7 +98,7 @@ TEST_F(VpnConnectionTest, TheKillSwitchHoldsTheTrafficWhileTheTunnelIsLost) {
     EXPECT_THAT(Run("vpn"), HasSubstr("connect to fr with"));
 }
 
-TEST_F(VpnConnectionTest, TheProviderDecidesOnTheFeatures) {
+TEST_F(VpnConnectionTest, EnablesFeaturesDependingOnTheProvider) {
     EXPECT_EQ(Blocked(), "AntiBanner:AntiTracking:DNS:InfraProfiles:ProxyLocations:");
     EXPECT_THAT(Run("features"), HasSubstr("KillSwitch: enabled\n"));
     Run("provider Pango");
@@ -115,7 +115,7 @@ TEST_F(VpnConnectionTest, TheProviderDecidesOnTheFeatures) {
                           "server dns.example, the MTU 1400, ad-block, not for \"C:\\a.exe\".\n"));
 }
 
-TEST_F(VpnConnectionTest, AfterARestartTheKillSwitchDoesNotWaitForTheServers) {
+TEST_F(VpnConnectionTest, AppliesTheKillSwitchBeforeTheServersRespond) {
     Run("set killSwitchEnabled true");
     HoldProviders();
     Restart();
@@ -123,7 +123,7 @@ TEST_F(VpnConnectionTest, AfterARestartTheKillSwitchDoesNotWaitForTheServers) {
     EXPECT_THAT(Run("vpn"), HasSubstr("Wireguard, the locale en-US, the kill switch.\n"));
 }
 
-TEST_F(VpnWithoutProviderTest, TheAcceptedStatementCountsMeanwhile) {
+TEST_F(VpnWithoutProviderTest, UsesTheAcceptedStatementUntilTheServersRespond) {
     HoldProviders();
     Start();
     EXPECT_THAT(Run("features"), Not(HasSubstr("enabled")));
@@ -135,7 +135,7 @@ TEST_F(VpnWithoutProviderTest, TheAcceptedStatementCountsMeanwhile) {
     EXPECT_EQ(Blocked(), "AmneziaWG:");
 }
 
-TEST_F(VpnConnectionTest, OneSettingChangesAndNoOther) {
+TEST_F(VpnConnectionTest, ChangesOnlyTheNamedSetting) {
     EXPECT_EQ(Run("set location.profile Streaming"), "location.profile = \"Streaming\"\n");
     EXPECT_EQ(Run("set location.location us"), "location.location = \"us\"\n");
     const std::string apps = "[{'application':'C:\\a.exe','enabled':true,'reserved':false}]";
@@ -162,7 +162,7 @@ TEST_F(VpnConnectionTest, OneSettingChangesAndNoOther) {
     EXPECT_EQ(Run("set"), all);
 }
 
-TEST_F(VpnConnectionTest, ThePasswordGuardsTheSettings) {
+TEST_F(VpnConnectionTest, RequiresThePasswordToChangeSettings) {
     Run("password set anna secret");
     Run("set killSwitchEnabled true");
     EXPECT_THAT(Run("refuse"), HasSubstr("set: this isn't allowed, or only with the right password\n"));
@@ -171,7 +171,7 @@ TEST_F(VpnConnectionTest, ThePasswordGuardsTheSettings) {
     EXPECT_THAT(Run("answer anna secret"), HasSubstr("killSwitchEnabled = true\n"));
 }
 
-TEST_F(VpnConnectionTest, ADueRestartOfTheServiceWaitsForTheDisconnection) {
+TEST_F(VpnConnectionTest, PostponesTheServiceRestartUntilDisconnected) {
     struct Listener final : tuva::Implements<vesp::IActionDecidersOnVpnConnectionEvents> {
         tuva::result_t OnVpnDisconnectedChanged(bool off) override {
             return heard += off ? '-' : '+', tuva::sOk;
@@ -205,7 +205,7 @@ TEST_F(VpnConnectionTest, ADueRestartOfTheServiceWaitsForTheDisconnection) {
     EXPECT_EQ(host().serviceControl->afterStop(), ServiceControl::AfterStop::Restart);
 }
 
-TEST_F(VpnConnectionTest, TheTunnelsLibraryIsLoadedOnceFromWindows10On) {
+TEST_F(VpnConnectionTest, LoadsTheTunnelLibraryOnWindows10AndLater) {
     const std::u16string library = PathIn(kProductFolder, u"vpn_tunnel_protocol_1.dll");
     machine.facts().SetVersion(6, 3, 9600);
     Restart();
@@ -223,7 +223,7 @@ TEST_F(VpnConnectionTest, TheTunnelsLibraryIsLoadedOnceFromWindows10On) {
     EXPECT_EQ(machine.modules().Loads(library), 1);
 }
 
-TEST_F(VpnConnectionTest, SplitTunnellingIsSupportedWhereTheHostBindsApplications) {
+TEST_F(VpnConnectionTest, SupportsSplitTunnelingIfApplicationsCanBeBound) {
     EXPECT_EQ(Get<vesp::ISplitTunnelingSupportState>()->IsSplitTunnelingSupported(), tuva::sOk);
     host().Get<vpn::ApplicationBinding>().canBind = false;
     EXPECT_EQ(Get<vesp::ISplitTunnelingSupportState>()->IsSplitTunnelingSupported(), tuva::sFalse);

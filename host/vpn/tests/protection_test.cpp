@@ -1,4 +1,4 @@
-// The partner's suite leads the tunnel's protection features.
+// Tests protection features that the partner suite controls.
 #include "bl/vpn_features/protection_states.h"
 #include "host/partner/suite.h"
 #include "host/vpn/vpn_client.h"
@@ -40,7 +40,7 @@ struct VpnProtectionTest : ProductTest {
     }
 };
 
-TEST_F(VpnProtectionTest, TheTunnelTakesOverWhatTheSuiteDidLast) {
+TEST_F(VpnProtectionTest, TakesOverTheSuitesFeaturesWhenItStops) {
     EXPECT_EQ(States(), "EnabledByDov MonitorByDov");
     EXPECT_THAT(Run("set"), HasSubstr("antiTrackingEnabled = false\nantiBannerEnabled = true\n"));
     EXPECT_THAT(FeaturesOfNextTunnel(), ElementsAre());
@@ -52,7 +52,7 @@ TEST_F(VpnProtectionTest, TheTunnelTakesOverWhatTheSuiteDidLast) {
     EXPECT_THAT(FeaturesOfNextTunnel(), ElementsAre("anti-tracking"));
 }
 
-TEST_F(VpnProtectionTest, ASuiteThatVanishesKeepsNobodyFromConnecting) {
+TEST_F(VpnProtectionTest, ConnectsAfterTheSuiteVanishes) {
     suite().Vanish();
     FeaturesOfNextTunnel();
     Run("clock +2m");
@@ -60,7 +60,7 @@ TEST_F(VpnProtectionTest, ASuiteThatVanishesKeepsNobodyFromConnecting) {
     EXPECT_THAT(FeaturesOfNextTunnel(), ElementsAre("ad-block"));
 }
 
-TEST_F(VpnProtectionTest, TheProductStopsBeforeItHasFollowedTheSuite) {
+TEST_F(VpnProtectionTest, StopsWhileWaitingToFollowTheSuite) {
     Restart();
     EXPECT_THAT(Run("partner"), HasSubstr("and connected"));
 }

@@ -1,4 +1,4 @@
-// The readiness, the connection at the start, feedback and windows in the running product.
+// Tests readiness, automatic connections, feedback, and windows with the whole product.
 #include "bl/partner/vesp_facade.h"
 #include "host/partner/installation.h"
 #include "host/partner/suite.h"
@@ -12,7 +12,7 @@ using testing::Not;
 
 using VpnReadinessTest = ProductTest;
 
-TEST_F(VpnReadinessTest, ConnectsByItselfAtTheStartAndAfterSleep) {
+TEST_F(VpnReadinessTest, ConnectsAutomaticallyAtTheStartAndAfterSleep) {
     constexpr char kConnected[] = "Balloon 0x400ce \"VpnConnection\" (connected to us_New_York) pops up.\n";
     Start();
     EXPECT_THAT(Run("status"), HasSubstr("VPN:      Readiness: Ready\n"));
@@ -41,7 +41,7 @@ TEST_F(VpnReadinessTest, ConnectsByItselfAtTheStartAndAfterSleep) {
                                          HasSubstr("us_New_York"), HasSubstr("ProductStartup")));
 }
 
-TEST_F(VpnReadinessTest, GivesUpWhileTheProviderIsDisabled) {
+TEST_F(VpnReadinessTest, StopsReconnectingWhileTheProviderIsDisabled) {
     Start();
     RunLong("connect");
     for (const char* line : {"vpn knownProblem 4", "vpn drop", "events"}) Run(line);
@@ -53,12 +53,12 @@ TEST_F(VpnReadinessTest, GivesUpWhileTheProviderIsDisabled) {
     Run("clock +1h");
     EXPECT_THAT(Run("status"), HasSubstr("Readiness: Ready\n"));
 
-    // And the product stops while both timers run.
+    // Running timers must not block the stop.
     RunLong("connect");
     for (const char* line : {"vpn knownProblem 4", "vpn drop", "clock +2s"}) Run(line);
 }
 
-TEST_F(VpnReadinessTest, ALocationThatTheNewProviderLacksIsDropped) {
+TEST_F(VpnReadinessTest, ForgetsALocationThatTheNewProviderLacks) {
     Start();
     EXPECT_EQ(Run("location us_New_York via nl"), "The chosen location is us_New_York.\n");
     Run("vpn servers [{'region':'NL','city':'Amsterdam','profiles':['DefaultProfile','MultihopProxy']}]");
@@ -84,7 +84,7 @@ TEST_F(VpnReadinessTest, AsksForFeedbackAfterUseAndAgainAfterThirtyDays) {
     EXPECT_EQ(Run("feedback done 2"), kNone);
 }
 
-TEST_F(VpnReadinessTest, WindowsOpenForTheConsoleAndThePartner) {
+TEST_F(VpnReadinessTest, OpensWindowsForTheConsoleAndThePartner) {
     partner::Install(world, vx_product::id::Hux);
     Start();
     const auto openSettings = [](vesp::IVespFacade& product) {
@@ -101,7 +101,7 @@ TEST_F(VpnReadinessTest, WindowsOpenForTheConsoleAndThePartner) {
     Run("ui on");
     EXPECT_THAT(Run("clock +1s"), HasSubstr("The settings window opens.\n"));
 
-    // And the product stops while these wait.
+    // Waiting requests must not block the stop.
     for (const char* line : {"ui off", "open main", "open settings"}) Run(line);
 }
 

@@ -1,4 +1,4 @@
-// Locations and providers in the running product.
+// Tests locations and providers with the whole product.
 #include "host/process/installation.h"
 #include "host/vpn/vpn_client.h"
 #include "testing/product/product_test.h"
@@ -16,7 +16,7 @@ struct VpnRequestsTest : ProductTest {
         Start();
         Settle();
     }
-    // The locations come at the start, and the same list again is no event.
+    // Restarts, because locations are requested at the start, and an unchanged list fires no event.
     void RestartWithFailingRegions(const std::string& fate = R"("error": -1610547194)") {  // 0xA0010006
         machine.files().Write(PathIn(kDataFolder, u"vpn.json"), R"({"regionsRequests": {)" + fate + "}}");
         Restart();
@@ -28,7 +28,7 @@ struct VpnRequestsTest : ProductTest {
     }
 };
 
-TEST_F(VpnRequestsTest, ListsTheLocationsOnceTheLicenceIsAccepted) {
+TEST_F(VpnRequestsTest, ListsLocationsAfterTheLicenseIsAccepted) {
     Run("eula revoke");
     Restart();
     EXPECT_EQ(Run("locations"), "locations: the license agreement isn't accepted\n");
@@ -39,8 +39,9 @@ TEST_F(VpnRequestsTest, ListsTheLocationsOnceTheLicenceIsAccepted) {
     EXPECT_EQ(Run("locations"), "is_Reykjavik\n");
 }
 
-TEST_F(VpnRequestsTest, AFailedRequestIsRepeatedUntilTheListArrives) {
-    const std::string failure = "VPN: The request for Regions failed and will be repeated: can't connect.\n";
+TEST_F(VpnRequestsTest, RepeatsAFailedRequestUntilTheListArrives) {
+    const std::string failure =
+        "VPN: The request for Regions failed and will be repeated: there is no connection.\n";
     RestartWithFailingRegions();
     Run("events on");
     EXPECT_THAT(Run("status"), HasSubstr("Readiness: InfraError\n"));
@@ -54,18 +55,18 @@ TEST_F(VpnRequestsTest, AFailedRequestIsRepeatedUntilTheListArrives) {
     EXPECT_THAT(Run("status"), HasSubstr("Readiness: Ready\n"));
 }
 
-TEST_F(VpnRequestsTest, ARetryComesAtOnceWhenTheInternetReturns) {
+TEST_F(VpnRequestsTest, RetriesImmediatelyWhenTheInternetReturns) {
     RestartWithFailingRegions();
     Run("net off");
     Run("clock +1s");
-    Run("clock +3s");  // the next attempt is a minute away
+    Run("clock +3s");  // the next attempt is in one minute
     Run("vpn regionsRequests.error 0");
     Run("net on");
     Run("events on");
     EXPECT_THAT(Run("clock +1s"), HasSubstr("VPN: Locations: 5.\n"));
 }
 
-TEST_F(VpnRequestsTest, OneSilentServerDoesNotEndTheProtectionInWiFi) {
+TEST_F(VpnRequestsTest, ProtectsWifiAfterAServerDidNotRespond) {
     RestartWithFailingRegions(R"("held": true)");
     Run("wifi protect connect");
     Run("vpn regionsRequests.held false");
@@ -75,7 +76,7 @@ TEST_F(VpnRequestsTest, OneSilentServerDoesNotEndTheProtectionInWiFi) {
     EXPECT_THAT(Run("status"), HasSubstr("Connected to"));
 }
 
-TEST_F(VpnRequestsTest, TheClientPrefersTheProviderWhoseStatementIsAccepted) {
+TEST_F(VpnRequestsTest, PrefersTheProviderWhoseStatementIsAccepted) {
     EXPECT_THAT(Run("vpn"), testing::StartsWith("The VPN client was told to prefer SdWanGlobal.\n"));
     EXPECT_EQ(Run("provider Pango"), "Pango - source is VpnStatement\n");
     EXPECT_THAT(Run("vpn"), testing::StartsWith("The VPN client was told to prefer Pango.\n"));
@@ -90,7 +91,7 @@ TEST_F(VpnRequestsTest, TheClientPrefersTheProviderWhoseStatementIsAccepted) {
               "provider: unknown provider; the choices are SdWanGlobal, SdWanRu, Pango, RuvuVpn\n");
 }
 
-TEST_F(VpnRequestsTest, OneMemberOfTheSimulationChangesAndNoOther) {
+TEST_F(VpnRequestsTest, ChangesOnlyTheNamedSettingOfTheSimulation) {
     for (const char* line : {"vpn connectFailure 11", "vpn knownProblem 4",
                              "vpn endOfLifeText \"0x1 \\ end\"", "vpn featuresRequests.held true",
                              "vpn featuresRequests.refusal 0x80000046", "vpn knownProblem null"})
@@ -110,7 +111,7 @@ TEST_F(VpnRequestsTest, OneMemberOfTheSimulationChangesAndNoOther) {
     EXPECT_TRUE(tuva::Equal(tuva::any_struct_t(Simulation()).view(), tuva::any_struct_t(setup).view()));
 }
 
-TEST_F(VpnRequestsTest, TheProductStopsWhileRequestsHangOrWaitForARetry) {
+TEST_F(VpnRequestsTest, StopsWhileRequestsAreWaiting) {
     Run("vpn regionsRequests.error 0xA0010006");
     Run("locations");
     Run("vpn regionsRequests.error 0");

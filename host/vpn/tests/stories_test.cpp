@@ -1,4 +1,4 @@
-// What the user chose holds, and what he is told is true: told as commands and what the console then says.
+// Stories of one user, as console commands and their expected output.
 #include "testing/product/product_test.h"
 
 namespace host {
@@ -6,8 +6,8 @@ namespace {
 
 struct Line {
     const char* command;
-    const char* says = "";   // patterns
-    const char* never = "";  // none when empty
+    const char* says = "";   // regular expressions
+    const char* never = "";  // empty: none
 };
 struct Story {
     const char* name;
@@ -21,7 +21,7 @@ constexpr char kExcludeBrowser[] =
     "set splitTunnelingExcludedApps [{'application':'C:\\Browser.exe','enabled':true}]";
 
 const Story kStories[] = {
-    {"AnotherPlaceWhileTheTunnelIsLost",
+    {"SwitchesLocationsAfterTheTunnelIsRestored",
      {{"locations"},
       {"set killSwitchEnabled true"},
       {"vpn attemptsNeeded 3"},
@@ -35,7 +35,7 @@ const Story kStories[] = {
       {"clock +2s", "", "VPN: Disconnected"},
       {"clock +1s"},
       {"status", "Connected to us_New_York"}}},
-    {"AMoveThatFailsHalfway",
+    {"RecoversFromAFailedLocationSwitch",
      {{"set killSwitchEnabled true"},
       {"connect"},
       {"vpn results.applySettingsUpdate 0xA0010006"},
@@ -43,7 +43,7 @@ const Story kStories[] = {
       {"connect", "connect: .*failed"},
       {"vpn results.applySettingsUpdate 0"},
       {"connect", "The VPN is on(.|\n)*Balloon \"VpnConnection\" is taken down"}}},
-    {"AMoveTakesTheSplitTunnellingAndTheDnsServerAlong",
+    {"AppliesChangedSettingsWhenSwitchingLocations",
      {{"provider Pango"},
       {kExcludeBrowser},
       {"set splitTunnelingEnabled true"},
@@ -55,7 +55,7 @@ const Story kStories[] = {
       {"set userDnsServerEnabled true"},
       {"connect us", "VPN: Off, and all traffic is blocked"},
       {"vpn", "connect to us .*the DNS server dns.example", "Browser"}}},
-    {"ACountryThatTheNextProviderHasToo",
+    {"KeepsTheCountryWhenTheNewProviderOffersIt",
      {{"locations"},
       {"location US", "The chosen location is us"},
       {"provider Pango"},
@@ -63,16 +63,16 @@ const Story kStories[] = {
       {"location", "The chosen location is us"},
       {"location optimal", "The chosen location is the optimal location"},
       {"connect optimal", "The VPN is on"}}},
-    {"TheSameProviderAgain",
+    {"RequestsNoLocationsForTheSameProvider",
      {{"provider Pango"},
       {"events on"},
       {"provider Pango", "Pango", "Locations"},
       {"features", "AmneziaWG: blocked"}}},
-    {"OneStatementCountsAtATime",
+    {"AcceptsOnlyOneProviderStatementAtATime",
      {{"agreements accept RuvuVpnStatement", "is accepted"},
       {"agreements accept PangoVpnStatement", "is accepted"},
       {"agreements", "RuvuVpnStatement .* revoked"}}},
-    {"TheLicenceLetsTheConnectionAtTheStartGo",
+    {"ConnectsAutomaticallyAfterTheLicenseIsAccepted",
      {{"set appLaunchConnection.enabled true"},
       {"eula revoke"},
       {"restart"},
@@ -80,7 +80,7 @@ const Story kStories[] = {
       {"eula accept"},
       {"clock +1s"},
       {"status", "VPN: +Connected to(.|\n)*Readiness: Ready"}}},
-    {"TheTunnelNeedsANetwork",
+    {"ReconnectsOnlyWhenTheNetworkReturns",
      {{"net off"},
       {"connect", "connect: the VPN can't connect: Disconnected .NetworkError"},
       {"net on"},
@@ -90,7 +90,7 @@ const Story kStories[] = {
       {"net on"},
       {"clock +2s", "Attempt 1"},
       {"clock +2s", "VPN: Connected"}}},
-    {"ConnectsAtTheStartAlsoAfterAFailedRequestOfTheUser",
+    {"ConnectsAutomaticallyAfterAFailedManualRequest",
      {{"set appLaunchConnection.enabled true"},
       {"net off"},
       {"restart"},
@@ -98,7 +98,7 @@ const Story kStories[] = {
       {"net on"},
       {"clock +1h"},
       {"status", "VPN: +Connected to"}}},
-    {"ReportsAFailedConnectionInWiFiAndDoesNotRetryIt",
+    {"DoesNotRetryAFailedConnectionInOpenWifi",
      {{"wifi protect connect"},
       {"vpn connectFailure 2"},
       {"wifi join Cafe open"},
@@ -106,13 +106,13 @@ const Story kStories[] = {
       {"vpn connectFailure null"},
       {"clock +1h", "", "VPN|Balloon"},
       {"status", "VPN: +Disconnected"}}},
-    {"AnAnsweredQuestionDoesNotComeBack",
+    {"DoesNotRepeatAnAnsweredQuestion",
      {{"wifi protect ask"},
       {"wifi join Cafe open", "Question"},
       {"answer ignore"},
       {"wifi protect off"},
       {"wifi protect connect", "", "VPN|Question"}}},
-    {"TheKillSwitchIsTurnedOnWhileTheNetworkIsAway",
+    {"TurnsTheKillSwitchOnWhileOffline",
      {{"locations"},
       {"connect us"},
       {"net off"},
@@ -123,7 +123,7 @@ const Story kStories[] = {
       {"clock +10s", "VPN: Connected"},
       {"status", "Connected to us"},
       {"vpn", "the kill switch"}}},
-    {"OrOffWhichCountsAsSoonAsThereIsANetwork",
+    {"TurnsTheKillSwitchOffWhileOffline",
      {{"locations"},
       {"set killSwitchEnabled true"},
       {"connect us"},
@@ -136,7 +136,7 @@ const Story kStories[] = {
       {"clock +1s"},
       {"status", "Connected to us"},
       {"vpn", "", "the kill switch"}}},
-    {"TheKillSwitchIsTurnedOffWhenThePlaceIsNoLongerOffered",
+    {"TurnsTheKillSwitchOffWhenTheLocationIsUnavailable",
      {{"locations"},
       {"set killSwitchEnabled true"},
       {"connect us"},
@@ -153,27 +153,27 @@ const Story kStories[] = {
       {"vpn drop", "Internet traffic is suspended"},
       {"set killSwitchEnabled false", "disconnected from us"},
       {"status", "VPN: +Disconnected"}}},
-    {"TheKillSwitchIsTurnedOnBeforeTheLicenceIsBack",
+    {"TurnsTheKillSwitchOnWhileTheLicenseIsRevoked",
      {{"connect"},
       {"eula revoke"},
       {"set killSwitchEnabled true"},
       {"eula accept"},
       {"clock +1s"},
       {"vpn drop", "Internet traffic is suspended"}}},
-    {"TheSameRequestAgainHearsHowItEnds",
+    {"ReportsTheFailureOfARepeatedRequest",
      {{"locations"},
       {"connect us"},
       {"vpn connectFailure 2"},
       {"set killSwitchEnabled true"},
-      {"connect us", "connect: the VPN can't connect"}}},
-    {"ForgetsTheLocationWhenTheNextProviderOffersNone",
+      {"connect us", "connect: the VPN doesn't connect"}}},
+    {"ForgetsTheLocationWhenTheNewProviderOffersNone",
      {{"vpn servers []"},
-      {"connect us", "RegionIsNotSupported"},  // which empties the product's list
+      {"connect us", "RegionIsNotSupported"},  // clears the product's list
       {"location us", "The chosen location is us"},
       {"provider Pango"},
       {"location", "The chosen location is the optimal location"}}},
-    {"WhatIsRefusedIsSaid",
-     {{"connect"}, {"connect mars", "connect: unknown location .mars."}, {"status", "Connected to"}}},
+    {"ExplainsWhyAConnectionIsRejected",
+     {{"connect"}, {"connect mars", "connect: there is no location .mars."}, {"status", "Connected to"}}},
 };
 
 struct VpnStoriesTest : ProductTest, testing::WithParamInterface<Story> {};

@@ -1,4 +1,4 @@
-// The VPN and its settings in the running product.
+// Tests the VPN and its settings with the whole product.
 #include "bl/vpn/vpn_connection.h"
 #include "bl/vpn_features/access_point_authorizer.h"
 #include "bl/vpn_features/product_settings.h"
@@ -29,7 +29,7 @@ struct VpnTest : ProductTest {
     }
 };
 
-TEST_F(VpnTest, TheConsoleSaysWhatKeepsItFromConnecting) {
+TEST_F(VpnTest, ExplainsWhyItCannotConnect) {
     Start();
     EXPECT_THAT(Run("status"), HasSubstr("VPN:      Disconnected\n"));
     EXPECT_EQ(Run("connect us nl"), "Usage: connect [LOCATION] [via [LOCATION]]\n");
@@ -38,7 +38,7 @@ TEST_F(VpnTest, TheConsoleSaysWhatKeepsItFromConnecting) {
     EXPECT_EQ(Run("connect"), "connect: the license agreement isn't accepted\n");
 }
 
-TEST_F(VpnTest, ConnectsDropsMovesAndDisconnects) {
+TEST_F(VpnTest, ConnectsSwitchesLocationsAndReconnects) {
     StartWithEvents();
     EXPECT_EQ(RunLong("connect"),
               "VPN: Connecting to the optimal location.\nVPN: Connected to de_Frankfurt_am_Main.\n"
@@ -54,11 +54,11 @@ TEST_F(VpnTest, ConnectsDropsMovesAndDisconnects) {
     EXPECT_EQ(Run("clock +2s"), "VPN: Attempt 1.\n");
     EXPECT_THAT(Run("disconnect"), HasSubstr("VPN: Disconnected.\n"));
 
-    // And the product stops in the middle of it.
+    // Connecting must not block the stop.
     EXPECT_EQ(Get<vesp::IVpnConnectionController>()->ConnectAsync({}), sOk);
 }
 
-TEST_F(VpnTest, AFileChangesTheSimulation) {
+TEST_F(VpnTest, ReadsTheSimulationFromAFile) {
     machine.files().Write(kSetupFile, R"({"connectMs": 0, "connectFailure": 11,
         "featuresRequests": {"refusal": 0xA0010006, "error": "0xA0010007"},
         "endOfLifeText": "0x1F",
@@ -83,18 +83,18 @@ TEST_F(VpnTest, AFileChangesTheSimulation) {
     }
 }
 
-TEST_F(VpnTest, TheClientStartsWithItsSettings) {
+TEST_F(VpnTest, StartsTheClientWithItsSettings) {
     Start();
     tuva::VpnClientSettings settings{.serviceHosts = {{"own.example"}}};
     ASSERT_EQ(host().services->SetServiceSettings(tuva::kVpnClientService, tuva::any_struct_t(settings)),
               sOk);
-    InstallVariable(u"UseUpdatableDnsResolverSetting", u"0");  // or the product puts its own hosts there
+    InstallVariable(u"UseUpdatableDnsResolverSetting", u"0");  // otherwise the product replaces the hosts
     Restart();
     Settle();
     EXPECT_EQ(client().orders().start.value().serviceHosts.at(0).host, "own.example");
 }
 
-TEST_F(VpnTest, TheUsersSettingsAreKeptAndDecideOnTheStartWithWindows) {
+TEST_F(VpnTest, StoresTheUsersSettingsAndAppliesAutoRun) {
     const auto object = [&] {
         return tuva::Get<vesp::IComponentSettings>(*host().locator, Code(vesp::ProductSettingsClsid));
     };
@@ -120,14 +120,14 @@ TEST_F(VpnTest, TheUsersSettingsAreKeptAndDecideOnTheStartWithWindows) {
     EXPECT_EQ(held().userDnsServer, "dns.example");
     EXPECT_FALSE(StartsWithWindows());
 
-    // A profile that can't be written is no reason to refuse the settings.
+    // The settings are accepted even if the profile can't be written.
     machine.Fail("CreateFileW", {.error = 5});
     settings.autoRun = true;
     EXPECT_EQ(object()->SetSettings(&settings), sOk);
     EXPECT_TRUE(held().autoRun);
 }
 
-TEST_F(VpnTest, OnlyProgramsBelowTheProductsFolderAreAuthorized) {
+TEST_F(VpnTest, AuthorizesOnlyProgramsInTheProductsFolder) {
     Start();
     const auto authorize = [&](const char16_t* image) {
         return Get<vesp::IAccessPointAuthorizer>()->Authorize(0x1F, machine.processes().Add({image}));

@@ -27,7 +27,7 @@ struct Events final : Implements<IVpnServiceConnectionEvents> {
     result_t OnConnectionEvent(std::uint32_t) override { return sOk; }
 
     std::vector<std::pair<State, Reason>> states;
-    InterfacePtr<IVpnServiceConnection> released;  // within the next event
+    InterfacePtr<IVpnServiceConnection> released;  // during the next event
 };
 
 template <class Answer, InterfaceId Id>
@@ -60,7 +60,7 @@ struct VpnClientTest : testing::Test {
     VpnClient::Request request;
 };
 
-TEST_F(VpnClientTest, ATunnelTakesItsTimeAndOnlyWhatFitsItsState) {
+TEST_F(VpnClientTest, ConnectsAfterADelayAndRejectsInvalidCalls) {
     const auto connection = Create({.outLocationRegion = "us", .outLocationId = "us-lax"});
     ASSERT_EQ(connection->Connect(), sOk);
     Pass(799ms);
@@ -81,14 +81,14 @@ TEST_F(VpnClientTest, ATunnelTakesItsTimeAndOnlyWhatFitsItsState) {
     EXPECT_EQ(events->states, std::vector(2, std::pair(State::Disconnected, Reason::UserSwitch)));
 }
 
-TEST_F(VpnClientTest, APlaceWithoutAServerIsNotSupported) {
+TEST_F(VpnClientTest, RejectsARegionWithoutServers) {
     const auto connection = Create({.outLocationRegion = "xx"});
     ASSERT_EQ(connection->Connect(), sOk);
     Pass(1s);
     EXPECT_EQ(events->states.back(), std::pair(State::Disconnected, Reason::RegionIsNotSupported));
 }
 
-TEST_F(VpnClientTest, AReleasedConnectionFallsSilentEvenWithinItsEvent) {
+TEST_F(VpnClientTest, FiresNoEventsAfterTheConnectionIsReleased) {
     IVpnServiceConnection* const connection = (events->released = Create()).get();
     ASSERT_EQ(InterfacePtr(connection)->Connect(), sOk);
     Pass(0ms);
@@ -97,7 +97,7 @@ TEST_F(VpnClientTest, AReleasedConnectionFallsSilentEvenWithinItsEvent) {
     EXPECT_FALSE(client->tunnel());
 }
 
-TEST_F(VpnClientTest, AnswersFollowFromItsServers) {
+TEST_F(VpnClientTest, AnswersRequestsFromItsServers) {
     client->Change([](VpnSetup& setup) { setup.providers.push_back({"de-DE", VpnProvider::Pango}); });
     const auto regions = Make<Receiver<ProfileRegions, IRegionsResultSink::kIid>>();
     const auto profiles = Make<Receiver<Profiles, IProfilesResultSink::kIid>>();
@@ -119,7 +119,7 @@ TEST_F(VpnClientTest, AnswersFollowFromItsServers) {
     EXPECT_EQ(request->Cancel(), sFalse);
 }
 
-TEST_F(VpnClientTest, RequestsAreRefusedFailWaitAndCanBeCancelled) {
+TEST_F(VpnClientTest, SimulatesFailedAndHeldRequests) {
     const auto sink = Make<Receiver<Features, IFeaturesResultSink::kIid>>();
     const auto ask = [&](VpnRequestFate fate) {
         client->Change([&](VpnSetup& setup) { setup.featuresRequests = fate; });

@@ -1,4 +1,4 @@
-// A simulated VPN client. Its tunnels lead nowhere, but they take their time, fail and drop as real ones do.
+// A simulated VPN client. Its tunnels carry no traffic, but connect slowly, fail, and drop like real ones.
 //
 //   client->Change([](VpnSetup& setup) { setup.attemptsNeeded = 3; });
 //   client->DropTunnel();
@@ -17,19 +17,19 @@ namespace host {
 class Host;
 struct VpnWorld;
 
-// What the module has told the client last.
+// The module's latest requests to the client.
 struct VpnOrders {
     std::optional<tuva::VpnClientSettings> start;
     std::optional<vpn_client_facade::VpnProvider> provider;
     std::optional<vesp::VpnProtocol> preparedProtocol;
-    std::optional<vpn_client_facade::ConnectionSettings> connection;  // with all its updates
+    std::optional<vpn_client_facade::ConnectionSettings> connection;  // with all updates
     std::uint32_t connectionsCreated = 0;
     std::uint32_t preparationsToConnect = 0;
 };
 
 class VpnClient final : public tuva::Implements<tuva::IVpnServiceClient> {
 public:
-    // The timer lives longer than the client's connections.
+    // `timer` must outlive the client's connections.
     VpnClient(tuva::ITimer& timer, tuva::IThreadPoolFactory& pools);
     explicit VpnClient(Host& host);  // for Host::Get
     ~VpnClient() override;
@@ -51,13 +51,13 @@ public:
     tuva::result_t PrepareProtocol(vesp::VpnProtocol protocol) override;
     tuva::result_t SetPreferredVpnProvider(vpn_client_facade::VpnProvider provider) override;
 
-    // --- What a test or a user makes happen. A tunnel is that of the newest connection.
+    // --- Controls for tests and users. The tunnel is that of the newest connection.
     void Change(const std::function<void(VpnSetup&)>& change);
     void AnswerHeldRequests();
-    bool DropTunnel();                     // false unless it is Connected
+    bool DropTunnel();                     // false unless connected
     bool RaiseEvent(std::uint32_t event);  // false without a connection
 
-    // --- What they see
+    // --- State
     VpnOrders orders() const;
     std::optional<vpn_client_facade::ConnectionInfo> tunnel() const;  // empty without a connection
 

@@ -1,4 +1,4 @@
-// The world that the simulated VPN client lives in: its servers, what they answer, and what goes wrong.
+// Settings of the simulated VPN: its servers, their responses, and failures.
 #pragma once
 
 #include "tuva/host/vpn_service.h"
@@ -12,27 +12,27 @@ struct VpnServer {
     tuva::string8_t city;
     tuva::vector_t<tuva::string8_t> profiles = {"DefaultProfile"};
     std::uint32_t type = 0;  // 1: ultra-reliable
-    bool infraFlag = false;  // the partner's suite is offered the regions whose servers all have it
+    bool infraFlag = false;  // the partner suite is offered regions whose servers all have this flag
     TUVA_RECORD(VpnServer, 0x56504E01, region, id, city, profiles, type, infraFlag)
 };
 
 struct VpnProviderOffer {
-    tuva::string8_t locale;  // empty: for those without offers of their own
+    tuva::string8_t locale;  // empty: for locales without their own offers
     vpn_client_facade::VpnProvider provider{};
     bool flag = false;
     bool salesDisabled = false;
     TUVA_RECORD(VpnProviderOffer, 0x56504E02, locale, provider, flag, salesDisabled)
 };
 
-// What becomes of the requests of one kind.
+// The outcome of all requests of one kind.
 struct VpnRequestFate {
-    tuva::result_t refusal = tuva::sOk;  // a failure: the result of the call itself
-    tuva::result_t error = tuva::sOk;    // a failure: comes in place of the answer
-    bool held = false;                   // nothing comes until VpnClient::AnswerHeldRequests
+    tuva::result_t refusal = tuva::sOk;  // a failure: returned by the request itself
+    tuva::result_t error = tuva::sOk;    // a failure: delivered instead of the response
+    bool held = false;                   // delivers nothing until VpnClient::AnswerHeldRequests
     TUVA_RECORD(VpnRequestFate, 0x56504E03, refusal, error, held)
 };
 
-// What these operations answer.
+// Results of these operations.
 struct VpnResults {
     tuva::result_t prepareProtocol = tuva::sOk;
     tuva::result_t prepareToConnect = tuva::sOk;
@@ -54,12 +54,12 @@ struct VpnSetup {
     tuva::string8_t optimalProxyServer = "nl-ams";
 
     std::uint32_t connectMs = 800;
-    std::optional<vesp::ConnectionStateReason> connectFailure;  // instead of the tunnel
-    // A tunnel that was dropped comes back with the attempt of this number, if there are as many.
+    std::optional<vesp::ConnectionStateReason> connectFailure;  // if set, connecting fails
+    // The attempt that restores a dropped tunnel, unless fewer are allowed.
     std::uint32_t attemptsNeeded = 2;
     std::uint32_t attemptsAllowed = 5;
     std::uint32_t attemptMs = 2000;
-    vpn_client_facade::ReconnectionCause reconnectionCause{};  // that the attempts name
+    vpn_client_facade::ReconnectionCause reconnectionCause{};  // reported with each attempt
     tuva::string8_t endOfLifeText;
     VpnResults results;
 
@@ -75,8 +75,8 @@ struct VpnSetup {
                 problemsRequests, providersRequests)
 };
 
-// From a JSON file with members of these names. What it lacks, or all without the file, stays as it is; only
-// optional members are cleared. Throws std::runtime_error when the file can't be read.
+// Reads a JSON file with these members. Missing members stay unchanged, except optional ones, which are
+// cleared. A missing file changes nothing. Throws std::runtime_error on failure.
 void ReadVpnSetup(tuva::IServiceLocator& locator, const tuva::string16_t& path, VpnSetup& setup);
 
 }  // namespace host
