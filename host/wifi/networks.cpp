@@ -19,7 +19,7 @@ using winapi::WlanSecurity;
 
 constexpr std::chrono::seconds kTimeToRate{10};
 
-// "Public, insecure (no password and a common name)"
+// Such as "Public, insecure (no password and a common name)".
 std::string Describe(const NetworkReputation& reputation) {
     std::string flaws;
     for (const WlanSecurityFlaw flaw : reputation.flaws)
@@ -72,7 +72,7 @@ void List(Console& console, Arguments = {}) {
         console.Say(PrintableName(network.ssid) + ": " + Describe(network.reputation) + ".");
 }
 
-// Without a name all of them. False when there was none.
+// Without a name, removes all. Returns false if there were none.
 bool RemoveAdapters(const std::string* ssid) {
     bool found = false;
     for (const winapi::WlanAdapter& adapter : Wlan().adapters()) {

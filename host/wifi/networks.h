@@ -1,11 +1,11 @@
-// The connected networks on the console.
+// Console commands for Wi-Fi networks.
 #pragma once
 
 #include "host/process/package.h"
 
 namespace host::wifi {
 
-// Of a flaw or a reason by its name: "no password".
+// Converts the name of a flaw or reason to words: "no password".
 std::string WordFlaw(std::string_view name);
 
 void TellOfNetworks(Console& console);

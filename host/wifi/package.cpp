@@ -32,7 +32,7 @@ void Install() {
     InstallFile(kDataRoot, u"Bases\\popular_ssids.dat", digests);
 }
 
-// The module goes on without it, and would say nothing.
+// The module silently ignores a damaged list.
 void CheckPopularNames(Host& host) {
     tuva::string8_t content;
     const auto path = tuva::GetEnvironmentString(host.environment.get(), u"%PopSSIDFile%");

@@ -57,7 +57,7 @@ void Protect(Console& console, Arguments arguments) {
             "the settings can't be read");
     change(tuva::Cast<ProductSettings>(wanted));
     RequireApprovedChange(console, wanted);
-    // A network may have become known while the user was asked.
+    // A network may have been added while the user was asked.
     Require(tuva::ModifyServiceSettings<ProductSettings>(*host.services, ProductSettingsClsid, change),
             "this change can't be saved");
     host.Settle(kPatience);
@@ -75,7 +75,7 @@ void Answer(InsecureWiFiDecision& question, Arguments words) {
     question.remember = words.size() > 1;
 }
 
-// That leaves the network without the VPN for good.
+// This answer keeps the VPN off in the network for good.
 bool SwitchesOff(Arguments words) {
     return Fits("ignore remember", words);
 }

@@ -1,4 +1,4 @@
-// The Wi-Fi protection on the console.
+// Console commands for Wi-Fi protection.
 #pragma once
 
 #include <string>

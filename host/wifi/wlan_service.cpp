@@ -20,7 +20,7 @@ winapi::Wlan& Wlan() {
 WlanConnectionInfo Describe(const WlanAdapter& adapter, std::uint32_t flags) {
     constexpr struct {
         std::uint32_t authentication, cipher;
-    } kAlgorithms[] = {{0, 0}, {0, 1}, {3, 2}, {5, 3}};  // by WlanSecurity
+    } kAlgorithms[] = {{0, 0}, {0, 1}, {3, 2}, {5, 3}};  // indexed by WlanSecurity
     const auto& algorithms = kAlgorithms[static_cast<int>(adapter.security)];
     WlanConnectionInfo info{.flags = flags,
                             .bssidLength = static_cast<std::uint32_t>(adapter.bssid.size()),

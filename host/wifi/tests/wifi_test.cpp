@@ -28,7 +28,7 @@ struct WifiTest : ProductTest {
     winapi::Wlan& wlan() { return machine.network().wlan(); }
     ZephWifiReputation& zeph() { return host().Get<ZephWifiReputation>(); }
 
-    // Returns when the product has asked, and gets no answer.
+    // Returns when the product waits for a rating.
     void JoinInSilence() {
         Run("agreements accept Zeph");
         zeph().SetSilent(true);
@@ -37,7 +37,7 @@ struct WifiTest : ProductTest {
     }
 };
 
-TEST_F(WifiTest, RatesNetworksByTheirEncryptionKeyAndName) {
+TEST_F(WifiTest, RatesNetworksByEncryptionKeyAndName) {
     Start();
     EXPECT_EQ(Run("wifi"), kNone);
     const std::pair<std::string, std::string> cases[] = {
@@ -65,7 +65,7 @@ TEST_F(WifiTest, RatesNetworksByTheirEncryptionKeyAndName) {
     EXPECT_EQ(file.find(std::string(md5.begin(), md5.end())) % 16, 0u);
 }
 
-TEST_F(WifiTest, TheCommandsChangeOnlyTheNetworkThatTheyName) {
+TEST_F(WifiTest, ChangesOnlyTheNamedNetwork) {
     Start();
     Run("net off");
     Run("wifi join Home open");
@@ -80,7 +80,7 @@ TEST_F(WifiTest, TheCommandsChangeOnlyTheNetworkThatTheyName) {
     EXPECT_EQ(Run("wifi"), kCafe);
 }
 
-TEST_F(WifiTest, ANetworkIsRatedAnewWhenTheReputationNetworkComesBack) {
+TEST_F(WifiTest, UpdatesTheRatingWhenTheReputationNetworkReturns) {
     Start();
     Run("agreements accept Zeph");
     Run("zeph off");
@@ -94,7 +94,7 @@ TEST_F(WifiTest, ANetworkIsRatedAnewWhenTheReputationNetworkComesBack) {
     EXPECT_EQ(Run("wifi"), "Hotel: Home, secure; rated by the reputation network.\n");
 }
 
-TEST_F(WifiTest, SleepDisconnectsEveryNetwork) {
+TEST_F(WifiTest, DisconnectsAllNetworksDuringSleep) {
     Start();
     Run("wifi join Cafe open");
     Run("wifi join Home wpa2 Tr0ub4dor3");
@@ -104,7 +104,7 @@ TEST_F(WifiTest, SleepDisconnectsEveryNetwork) {
     EXPECT_THAT(Run("wake"), AllOf(HasSubstr(kCafeComes), HasSubstr("Home is connected")));
 }
 
-TEST_F(WifiTest, TheHostTellsOfAccessPointsAndCategories) {
+TEST_F(WifiTest, ReportsNewAccessPointsAndCategories) {
     Start();
     Run("agreements accept Zeph");
     Run("events on");
@@ -123,7 +123,7 @@ TEST_F(WifiTest, TheHostTellsOfAccessPointsAndCategories) {
     EXPECT_THAT(Run("wake"), Not(HasSubstr("Cafe")));
 }
 
-TEST_F(WifiTest, NoNameLosesANetworkOrSteersTheConsole) {
+TEST_F(WifiTest, ListsNetworksWithUnusualNames) {
     for (const std::string_view ssid :
          {""sv, "\0\0"sv, "A\0B"sv, "A"sv, "B\x1B[2J\n"sv, "</name>&<keyMaterial>"sv, "\xFF\xE9"sv,
           "0123456789abcdef0123456789abcdef"sv})
@@ -136,7 +136,7 @@ TEST_F(WifiTest, NoNameLosesANetworkOrSteersTheConsole) {
     EXPECT_EQ(Run("wifi"), expected);
 }
 
-TEST_F(WifiTest, OnNewerSystemsTheLocationConsentEmptiesAndFillsTheList) {
+TEST_F(WifiTest, RequiresLocationConsentOnNewerWindowsVersions) {
     machine.facts().SetVersion(10, 0, 22631);
     Start();
     EXPECT_EQ(Run("wifi join Cafe open"), kCafe);
@@ -149,14 +149,14 @@ TEST_F(WifiTest, OnNewerSystemsTheLocationConsentEmptiesAndFillsTheList) {
     EXPECT_EQ(Run("wifi"), kCafe);
 }
 
-TEST_F(WifiTest, AHostThatLimitsTheAccessListsNothing) {
+TEST_F(WifiTest, ListsNothingWhenTheHostLimitsAccess) {
     wlan().Join("Cafe", WlanSecurity::Open);
     host().Get<WlanService>().SetAccessLimited(true);
     Start();
     EXPECT_EQ(Run("wifi"), kNone);
 }
 
-TEST_F(WifiTest, ASilentReputationNetworkDelaysTheRatingAndNothingElse) {
+TEST_F(WifiTest, LimitsTheWaitForTheReputationNetwork) {
     Start();
     Run("events on");
     JoinInSilence();
@@ -170,7 +170,7 @@ TEST_F(WifiTest, ASilentReputationNetworkDelaysTheRatingAndNothingElse) {
     EXPECT_THAT(Traces(), HasSubstr("Failed to send network reputation request: 0x80000051"));
 }
 
-TEST_F(WifiTest, AWaitWithoutLimitEndsWithTheStop) {
+TEST_F(WifiTest, StopsWhileWaitingForTheReputationNetwork) {
     InstallVariable(u"ZephWifiReputationInfiniteTimeout", u"1");
     Start();
     JoinInSilence();

@@ -1,4 +1,4 @@
-// The Wi-Fi protection in the whole product, and the partner's suite at the controls.
+// Tests Wi-Fi protection, also with the partner suite.
 #include "bl/vpn/connection_names.h"
 #include "bl/vpn/vpn_connection.h"
 #include "host/partner/installation.h"
@@ -29,7 +29,7 @@ struct WifiProtectionTest : ProductTest {
     }
 };
 
-TEST_F(WifiProtectionTest, TheTypicalEvent) {
+TEST_F(WifiProtectionTest, AsksInAnInsecureNetworkAndRemembersTheAnswer) {
     Start();
     for (const char* line : {"agreements accept Zeph", "agreements accept Marketing", "events on"}) Run(line);
     EXPECT_THAT(Run("status"), HasSubstr("Wi-Fi:    Protection is stopped by settings\n"));
@@ -50,11 +50,11 @@ TEST_F(WifiProtectionTest, TheTypicalEvent) {
                 testing::ContainsRegex("Balloon 0x400dc .* remembered network Cafe\\) pops up"));
     EXPECT_EQ(GetName(Vpn().scenario), "AutostartOnUserDefinedWiFiNetwork");
 
-    Run("clock +25h");  // the records leave once a day
+    Run("clock +25h");  // statistics are sent once a day
     EXPECT_THAT(Run("statistics"), testing::ContainsRegex("VPNConnection.*trigger[\\\\\":]+WiFi"));
 }
 
-TEST_F(WifiProtectionTest, WarnsOfAnInsecureNetworkWhileItLasts) {
+TEST_F(WifiProtectionTest, WarnsWhileConnectedToAnInsecureNetwork) {
     Start();
     Run("wifi protect notify");
     EXPECT_EQ(Run("wifi join Home wpa2 Tr0ub4dor3"), "Home: Public, secure.\n");
@@ -70,7 +70,7 @@ TEST_F(WifiProtectionTest, WarnsOfAnInsecureNetworkWhileItLasts) {
     EXPECT_THAT(Run("answer anna secret"), HasSubstr("Protection is stopped by settings.\n"));
 }
 
-TEST_F(WifiProtectionTest, AQuestionThatIsRefusedWithdrawnOrOpenAtTheStopStartsNothing) {
+TEST_F(WifiProtectionTest, NeverConnectsWithoutAnAnswer) {
     Start();
     Run("wifi protect ask");
     Run("wifi join Cafe open");
@@ -85,7 +85,7 @@ TEST_F(WifiProtectionTest, AQuestionThatIsRefusedWithdrawnOrOpenAtTheStopStartsN
     EXPECT_FALSE(Vpn().connectionCreated);
 }
 
-TEST_F(WifiProtectionTest, OnlyThePasswordLeavesANetworkUnprotectedForGood) {
+TEST_F(WifiProtectionTest, RequiresThePasswordToIgnoreANetworkPermanently) {
     constexpr char kPrompt[] = "Prompt: To change settings";
     Start();
     Run("wifi protect ask");
@@ -97,7 +97,7 @@ TEST_F(WifiProtectionTest, OnlyThePasswordLeavesANetworkUnprotectedForGood) {
     EXPECT_THAT(Run("answer ignore remember"), HasSubstr(kPrompt));
     EXPECT_EQ(Run("refuse"), "answer: this isn't allowed, or only with the right password\n");
 
-    // The yes is for this network.
+    // The approval is only for this network.
     Run("answer ignore remember");
     Run("wifi leave");
     Run("wifi join Bar open");
@@ -110,7 +110,7 @@ TEST_F(WifiProtectionTest, OnlyThePasswordLeavesANetworkUnprotectedForGood) {
     EXPECT_THAT(Run("answer start remember"), Not(HasSubstr(kPrompt)));
 }
 
-TEST_F(WifiProtectionTest, ANameIsOnlyData) {
+TEST_F(WifiProtectionTest, EscapesControlCharactersInNetworkNames) {
     constexpr auto kName = "A\0\x1B[2J\nforged"sv;
     constexpr char kPrinted[] = "A\\x00\\x1b[2J\\x0aforged";
     Start();
@@ -123,7 +123,7 @@ TEST_F(WifiProtectionTest, ANameIsOnlyData) {
     EXPECT_EQ(Traces().find("\nforged"), std::string::npos);
 }
 
-TEST_F(WifiProtectionTest, TheSuiteStopsItWhileItIsThere) {
+TEST_F(WifiProtectionTest, StopsWhileTheSuiteForbidsProtection) {
     Start();
     Run("wifi protect ask");
     Run("products add Hux");
@@ -135,7 +135,7 @@ TEST_F(WifiProtectionTest, TheSuiteStopsItWhileItIsThere) {
     EXPECT_EQ(Run("partner connect"), "partner: the suite is not connected\n");
 }
 
-TEST_F(WifiProtectionTest, TheSuiteTurnsTheVpnOnAndOff) {
+TEST_F(WifiProtectionTest, ConnectsAndDisconnectsForTheSuite) {
     partner::Install(world, vx_product::id::Hux);
     Start();
     EXPECT_THAT(RunLong("partner connect us"), HasSubstr("The partner suite is notified: \"connected, us\".\n"
@@ -149,18 +149,18 @@ TEST_F(WifiProtectionTest, TheSuiteTurnsTheVpnOnAndOff) {
     EXPECT_TRUE(IsDisconnected(Vpn().state));
 }
 
-// Nothing silences the protection but the user and the suite.
+// Only the user and the partner suite can stop the protection.
 struct Story {
     const char* name;
     std::vector<const char*> commands;
-    testing::Matcher<std::string> end;  // what the console says from the last command on
+    testing::Matcher<std::string> end;  // expected output of the last command
 };
 
 struct WifiStories : WifiProtectionTest, testing::WithParamInterface<Story> {
     WifiStories() {
         if (std::string_view(GetParam().name).starts_with("Suite")) {
             partner::Install(world, vx_product::id::Hux);
-            InstallVariable(u"HuxRemoteAuthorizationData", u"x");  // and so it never says a word
+            InstallVariable(u"HuxRemoteAuthorizationData", u"x");  // so the suite never connects
         }
     }
     std::string Live(std::string_view command) {
@@ -172,7 +172,7 @@ struct WifiStories : WifiProtectionTest, testing::WithParamInterface<Story> {
     }
 };
 
-TEST_P(WifiStories, End) {
+TEST_P(WifiStories, Holds) {
     Start();
     std::string said;
     for (const char* command : GetParam().commands) said = Live(command);
@@ -181,15 +181,17 @@ TEST_P(WifiStories, End) {
 
 const auto kConnects = HasSubstr("VPN: Connecting");
 const Story kStories[] = {
-    {"DamagedNames", {"wifi protect ask", "damage", "restart", "wifi join Cafe open"}, kAsks},
-    {"DamagedNamesAreTold", {"damage", "restart"}, HasSubstr("popular Wi-Fi names is damaged")},
-    {"SuiteIsAwaited",
+    {"AsksWhenTheListOfNamesIsDamaged",
+     {"wifi protect ask", "damage", "restart", "wifi join Cafe open"},
+     kAsks},
+    {"ReportsADamagedListOfNames", {"damage", "restart"}, HasSubstr("popular Wi-Fi names is damaged")},
+    {"SuiteDelaysTheConnection",
      {"wifi protect connect", "restart", "events on", "clock +5s", "wifi join Cafe open"},
      Not(kConnects)},
-    {"SuiteIsNotAwaitedForEver",
+    {"SuiteDelaysTheConnectionOnlyBriefly",
      {"wifi protect connect", "restart", "events on", "clock +5s", "wifi join Cafe open", "clock +30s"},
      kConnects},
-    {"OwnQuestion",
+    {"AsksInANetworkWithItsOwnRule",
      {"wifi protect notify", "set dozadIdorederiz.knownNetworks [{'ssid':'Home','action':{'action':2}}]",
       "wifi join Home wpa2 Tr0ub4dor3"},
      HasSubstr("Start the VPN in Home, which is insecure (open to the public)?")},

@@ -1,4 +1,4 @@
-// The host's services over the machine's Wi-Fi adapters: host.Get<WlanService>().
+// The host's services for the machine's Wi-Fi adapters: host.Get<WlanService>().
 #pragma once
 
 #include <atomic>
@@ -26,7 +26,7 @@ public:
     explicit WlanService(Host& host);
     ~WlanService() override;
 
-    // It lists nothing meanwhile.
+    // If true, connections can't be listed.
     void SetAccessLimited(bool limited) { limited_ = limited; }
 
     tuva::result_t EnumerateConnections(network_services::WlanFilter filter,
