@@ -1,4 +1,4 @@
-// The ways into an account that the portal's client offers.
+// Services for signing in, and for moving anonymous registrations to accounts.
 #include "host/portal/portal_client.h"
 #include "host/process/host.h"
 #include "services.h"
@@ -22,7 +22,7 @@ public:
         controller.reset();
         if (!callback) return tuva::eInvalidArgument;
         return tuva::Guarded(tuva::ModuleTracer(), [&] {
-            tuva::Check(client_->Start());  // the word of its connection goes before the move
+            tuva::Check(client_->Start());  // reports the connection before the move
             controller =
                 client_->Operate([move = move_, id = std::string(id), caller = InterfacePtr(callback)] {
                     const auto [result, mayRetry] = move(id);

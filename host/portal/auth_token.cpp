@@ -1,4 +1,4 @@
-// Tokens with which the product's links open the portal.
+// Tokens that let the product's links open the portal.
 #include "host/portal/portal_client.h"
 #include "host/process/host.h"
 #include "services.h"

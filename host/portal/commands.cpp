@@ -80,7 +80,7 @@ void Show(Console& console, Arguments) {
     console.Say("Device:  " + (Succeeded(identified) ? std::string(device) : "unknown"));
 }
 
-// --- What the portal does -----------------------------------------------------------------------------
+// --- Actions of the portal ----------------------------------------------------------------------------
 
 PortalClient& StartedClient(Console& console) {
     ConnectionStatus status{};
@@ -89,7 +89,7 @@ PortalClient& StartedClient(Console& console) {
     return console.host.Get<PortalClient>();
 }
 
-// Listens only while the command runs, when no other registration can fail.
+// Subscribed only while the command runs, when no other registration can fail.
 struct Refusal final : tuva::Implements<ITolkRegistrationEvents> {
     result_t OnRegistered(bool) override { return tuva::sOk; }
     result_t OnRegistrationError(result_t error) override { return result.store(error), tuva::sOk; }
@@ -146,7 +146,7 @@ public:
     explicit SignOnList(Console& console) : voice_(console.voice), host_(console.host) {}
 
     result_t OnSsoOptions(const tuva::vector_t<SsoOption>& options) override {
-        if (!host_.isRunning()) return tuva::sOk;  // the stop's empty list is not the portal's
+        if (!host_.isRunning()) return tuva::sOk;  // the list is empty because of the stop
         if (options.empty()) voice_->Show("The portal offers no single sign-on.");
         for (const auto& [id, isAvailable] : options)
             voice_->Show(id + (isAvailable ? "" : " (not available)"));
@@ -165,15 +165,15 @@ void ListSignOn(Console& console, Arguments) {
 
 // --- Signing in and out -------------------------------------------------------------------------------
 
-// A call may wait for five minutes, and the console must be able to move the clock or to stop meanwhile. So
-// each has a thread of its own.
+// Each call has its own thread: it may wait for five minutes, while the console moves the clock or stops the
+// product.
 class Calls {
 public:
     explicit Calls(Host& host) : client_(host.Get<PortalClient>()) {
         tuva::Check(host.pools->CreateThreadPool({}, joiner_));
     }
 
-    // Answers the result, unless the call has to wait: `later` gets it then.
+    // Returns the result, or nothing if the call must wait. Then `later` receives the result.
     std::optional<result_t> Run(std::function<result_t()> call, std::function<void(result_t)> later) {
         calls_.remove_if([this](Running& running) { return Outcome(running).has_value(); });
         Running& running = calls_.emplace_back();
@@ -198,7 +198,7 @@ public:
         return winapi::Machine::Current().clock().AwaitIdle(kCallThread, deadline);
     }
 
-    // The stop wakes them, and waits for all tasks before it counts the module's objects.
+    // The stop wakes the threads, and waits for this task before it counts the module's objects.
     void JoinDuringStop() {
         tuva::Check(joiner_->AddTask(tuva::Make<Call>([this] { calls_.clear(); }).get()));
     }
@@ -217,7 +217,7 @@ private:
     }
 
     PortalClient& client_;
-    std::mutex mutex_;  // for what a thread shares with the console
+    std::mutex mutex_;  // guards data that a thread shares with the console
     std::list<Running> calls_;
     tuva::InterfacePtr<tuva::IThreadPool> joiner_;
 };

@@ -9,7 +9,7 @@ extern const Command kShow, kSignInOrOut, kRegisterAnonymously, kPush, kReach, k
 void DescribeBalloons(Console& console);
 void TellOfPortal(Console& console);
 
-// Of the calls that wait for the portal.
+// For commands that wait for the portal.
 bool SettleCalls(Host& host, Deadline deadline);
 void EndCalls(Host& host);
 

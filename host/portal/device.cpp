@@ -1,4 +1,4 @@
-// What the module makes the device's hardware id of.
+// Data for the device's hardware ID.
 #include "host/process/host.h"
 #include "host/process/require.h"
 #include "services.h"

@@ -13,7 +13,7 @@ namespace {
 
 using tolk::facade::DovFacadeParameters;
 
-// Who writes there says whose account this installation belongs to.
+// A file in it assigns the installation to an account, so users have no access.
 constexpr char16_t kRegistrationFolder[] = u"C:\\ProgramData\\NorvaneLab\\Tolk";
 constexpr Variable kVariables[] = {{u"TolkSharedData", kRegistrationFolder}};
 

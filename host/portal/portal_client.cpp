@@ -1,5 +1,5 @@
-// What a call changes, it changes at once. Everything that follows, events and later statuses alike, goes
-// through one queue: a sink that hears of a status finds the client in it, unless somebody has called since.
+// Calls change the status immediately. Events and later statuses go through one queue. So a sink that
+// receives a status finds the client in it, unless another call has followed.
 #include "host/portal/portal_client.h"
 
 #include "host/framework/call.h"
@@ -41,7 +41,7 @@ PortalClient::~PortalClient() {
     std::ignore = host_.timer->CancelAndWait(alarm_.get());
     {
         std::scoped_lock lock(mutex_);
-        answers_.clear();  // or their alarm would set itself again
+        answers_.clear();  // otherwise, their alarm would set itself again
     }
     std::ignore = host_.timer->CancelAndWait(answerAlarm_.get());
 }
@@ -57,7 +57,7 @@ void PortalClient::Open() {
     tuva::Check(LoadStore(parameters.storagePath, [&](std::string_view content) {
         PortalRegistration stored;
         DeserializeJson(*host_.locator, content, stored);
-        tuva::GuidFromString(stored.userId);  // throws
+        tuva::GuidFromString(stored.userId);  // throws if invalid
         tuva::Check(stored.anonymous || !stored.login.empty());
         registration_ = std::move(stored);
         status_ = Connected;
@@ -66,7 +66,7 @@ void PortalClient::Open() {
     parameters_ = parameters;
 }
 
-// The border of an operation.
+// Runs an operation under the lock, and converts exceptions to results.
 template <class Action>
 result_t PortalClient::Locked(Action action) {
     std::scoped_lock lock(mutex_);
@@ -170,7 +170,7 @@ result_t PortalClient::ReadAccount(Read read) {
 }
 
 result_t PortalClient::RefreshAccountInfo(std::uint32_t& first, std::uint32_t& second) {
-    return ReadAccount([&] { first = second = 0; });  // its accounts never change
+    return ReadAccount([&] { first = second = 0; });  // simulated accounts never change
 }
 
 result_t PortalClient::GetAccountLogin(tuva::string16_t& login) {
@@ -186,7 +186,7 @@ result_t PortalClient::GetAnonymousState(tolk::AnonymousState& state) {
     return ReadAccount([&] { state = registration_.anonymous ? Anonymous : NamedAccount; });
 }
 
-// --- Coming and going ---------------------------------------------------------------------------------
+// --- Registering and unregistering --------------------------------------------------------------------
 
 result_t PortalClient::Start() {
     return Locked([&] { StartOnce(); });
@@ -196,7 +196,7 @@ void PortalClient::StartOnce() {
     if (!std::exchange(started_, true) && status_ == Connected) Enter(Connected);
 }
 
-// The secret alone names the account: the login may be that of the product's last one.
+// Only the secret identifies the account. The login may be an older one.
 result_t PortalClient::RegisterByToken(std::u16string_view, std::string_view token) {
     return Locked(
         [&] { return BeginRegistration({PortalTicket::Kind::Token, {}, tuva::sensitive_string8_t(token)}); });
@@ -224,7 +224,7 @@ result_t PortalClient::BeginRegistration(PortalTicket ticket) {
     return tuva::sOk;
 }
 
-// The registration goes on without it.
+// If this fails, the registration still continues.
 void PortalClient::TakeDevice() {
     tolk::facade::DeviceInfo device;
     tuva::Check(tuva::Get<tolk::facade::IDeviceInfoProvider>(*host_.locator)->GetDeviceInfo(device));

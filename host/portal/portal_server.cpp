@@ -45,7 +45,7 @@ void CheckAccounts(const PortalSetup& setup) {
     }
 }
 
-// The border of an operation that has called back when it returns.
+// Runs an operation that calls back before it returns.
 template <class Answer>
 result_t AnswerAtOnce(tuva::IObject* callback, InterfacePtr<IOperationController>& controller,
                       Answer answer) {
@@ -60,7 +60,7 @@ result_t AnswerAtOnce(tuva::IObject* callback, InterfacePtr<IOperationController
 
 }  // namespace
 
-// The set-up is read anew at each start of the service, and must not bring them back.
+// Outlives the service: each start reads the setup again, but spent passwords stay invalid.
 struct PortalServer::SpentPasswords {
     std::vector<PortalTicket> tickets;
 };
@@ -69,7 +69,7 @@ class PortalServer::Session final : public tuva::Implements<tolk::ISignInSession
 public:
     explicit Session(PortalServer* server) : server_(server) {}
 
-    // It shows no captcha, so no answer to one is right.
+    // Rejects all captcha answers, because it shows no captchas.
     result_t Login(const tolk::Credentials& credentials, std::string_view, tolk::ILoginCallback* callback,
                    InterfacePtr<IOperationController>& controller) override {
         return AnswerAtOnce(callback, controller, [&] {

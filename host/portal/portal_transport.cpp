@@ -67,13 +67,13 @@ result_t PortalTransport::Cancel(std::string_view id) {
 
 void PortalTransport::Receive(std::string_view id, std::string_view sender,
                               const tuva::any_struct_t& message) {
-    // A request may move the product into the account that it names.
+    // Messages can switch the product to another account.
     if (!BelongsToPortal(sender)) {
         TUVA_TRACE(tuva::ModuleTracer(), 300)
             << "Message " << id << " is dropped: " << sender << " is no address of the portal";
         return;
     }
-    std::ignore = client_.Start();  // the word of its connection goes before the request
+    std::ignore = client_.Start();  // reports the connection before the message
     client_.Soon(
         [self = tuva::InterfacePtr(this), id = std::string(id), sender = std::string(sender), message] {
             if (self->client_.isConnected())

@@ -1,5 +1,5 @@
-// The portal client's REST calls. Unlike its other calls they are real: they go through the host's HTTP
-// stack, which also ends them at the stop.
+// REST calls of the portal client. Unlike its other calls, they are real: they use the host's HTTP stack,
+// which also ends them at the stop.
 #include "bl/product/url_utils.h"
 #include "host/portal/portal_client.h"
 #include "host/portal/portal_operation.h"
@@ -87,7 +87,7 @@ public:
         if (!callback) return tuva::eInvalidArgument;
         const result_t result = tuva::Guarded(tuva::ModuleTracer(), [&] {
             const auto call = tuva::Make<RestCall>(callback);
-            controller = call;  // before the callback can look for it
+            controller = call;  // set before the callback can use it
             return call->Start(*client_, request);
         });
         if (Failed(result)) controller.reset();

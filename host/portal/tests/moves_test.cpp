@@ -1,4 +1,4 @@
-// Messages, the device, and the ways from an anonymous registration into an account.
+// Tests messages, the device, and moves from an anonymous registration to an account.
 #include "bl/portal/facade.h"
 #include "bl/portal/messages.h"
 #include "bl/portal/xmpp.h"
@@ -91,7 +91,7 @@ struct PortalMovesTest : ProductTest {
     Notes notes;
 };
 
-TEST_F(PortalMovesTest, ThePortalMovesAnAnonymousProductOnce) {
+TEST_F(PortalMovesTest, MovesAnAnonymousProductToAnAccountOnce) {
     Start();
     EXPECT_EQ(Run("portal push ann"), "portal: the product isn't connected to the portal\n");
     server().Change([](PortalSetup& setup) { setup.nextRegistration = tuva::eNotFound; });
@@ -114,7 +114,7 @@ TEST_F(PortalMovesTest, ThePortalMovesAnAnonymousProductOnce) {
         EXPECT_THAT(Traces(), Not(HasSubstr(std::string(password))));
 }
 
-TEST_F(PortalMovesTest, NobodyElseCanMoveIt) {
+TEST_F(PortalMovesTest, IgnoresMovesFromOtherSenders) {
     StartAnonymous();
     Restart();
     const auto ticket = server().IssueOneTimePassword(u"ann");
@@ -130,7 +130,7 @@ TEST_F(PortalMovesTest, NobodyElseCanMoveIt) {
     EXPECT_THAT(Settle(), HasSubstr("switched to the account ann"));
 }
 
-TEST_F(PortalMovesTest, AMoveByTokenIsRetried) {
+TEST_F(PortalMovesTest, RetriesAMoveByToken) {
     StartAnonymous();
     Restart();
     const auto mover = Listen();
@@ -148,7 +148,7 @@ TEST_F(PortalMovesTest, AMoveByTokenIsRetried) {
     EXPECT_EQ(Heard(ByToken(*mover)), "started, ann, finished");
 }
 
-TEST_F(PortalMovesTest, AMoveByAnonymousIdIsRetried) {
+TEST_F(PortalMovesTest, RetriesAMoveByAnonymousId) {
     WriteSetup(R"({"anonymousIds": [{"id": "a-1", "login": "ann"}],
                    "nextMoves": [{"result": -2147483549, "mayRetry": true}]})");
     StartAnonymous();
@@ -161,7 +161,7 @@ TEST_F(PortalMovesTest, AMoveByAnonymousIdIsRetried) {
     EXPECT_EQ(Line("Account"), "ann");
 }
 
-TEST_F(PortalMovesTest, TheStopDoesNotWaitForThePortal) {
+TEST_F(PortalMovesTest, StopsWithoutWaitingForThePortal) {
     WriteSetup(R"({"answerMs": 60000})");
     StartAnonymous();
     EXPECT_EQ(Heard(ByToken(*Listen())), "started");
@@ -172,7 +172,7 @@ TEST_F(PortalMovesTest, TheStopDoesNotWaitForThePortal) {
     EXPECT_EQ(Line("Account"), "anonymous");
 }
 
-TEST_F(PortalMovesTest, AChannelWaitsInThreeWaysAcrossALostConnection) {
+TEST_F(PortalMovesTest, KeepsMessagesUntilTheConnectionReturns) {
     WriteSetup(R"({"answerMs": 60000})");
     StartAnonymous();
     InterfacePtr<IXmppChannel> channel;
@@ -205,7 +205,7 @@ TEST_F(PortalMovesTest, AChannelWaitsInThreeWaysAcrossALostConnection) {
     EXPECT_EQ(std::tie(stamp.osCode, stamp.deviceType), std::tuple(1, 1));
 }
 
-TEST_F(PortalMovesTest, TheWaysOfSigningOnAreKeptForADay) {
+TEST_F(PortalMovesTest, KeepsTheSignOnProvidersForOneDay) {
     WriteSetup(R"({"signOnResult": -2147483549})");
     Start();
     EXPECT_EQ(Run("portal sso"), "{Account_portal_option}\n");
@@ -220,8 +220,8 @@ TEST_F(PortalMovesTest, TheWaysOfSigningOnAreKeptForADay) {
     EXPECT_EQ(Run("portal sso"), "Three\n");
 }
 
-TEST_F(PortalMovesTest, TheHardwareIdFollowsTheDisk) {
-    // printf S-1-5-21-1-2-3WD-WX11A23456 | md5sum; the machine's board has no usable serial
+TEST_F(PortalMovesTest, DerivesTheHardwareIdFromTheDisk) {
+    // printf S-1-5-21-1-2-3WD-WX11A23456 | md5sum; the machine's board has no usable serial number
     constexpr char kId[] = "{FFFFD7AA-ADBD-F958-EFC1-D8A68B5D9DBE}";
     machine.accounts().SetDomainSid("S-1-5-21-1-2-3");
     machine.disks().SetSerial(0, "WD-WX11A23456");

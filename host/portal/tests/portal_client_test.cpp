@@ -10,7 +10,7 @@ namespace {
 using namespace testing;
 using tuva::result_t;
 
-// Also notes at which statuses the login can be read.
+// Also records in which statuses the login can be read.
 struct Heard final
     : tuva::Implements<ITolkConnectionStatusEvent, ITolkRegistrationEvents, ITolkOwnerIdChangedEvent,
                        ITolkConnectionErrorEvent, ITolkInfrastructureUnavailableEvent> {
@@ -76,7 +76,7 @@ TEST_F(PortalClientTest, TakesItsSettingsFromTheModule) {
     EXPECT_EQ(settings.ssoUrl, u"https://own.example");
 }
 
-TEST_F(PortalClientTest, ATokenRegistersOnce) {
+TEST_F(PortalClientTest, AcceptsEachTokenOnlyOnce) {
     const std::string token = NewToken();
     EXPECT_EQ(client().Unregister(), tuva::eInvalidState);
     EXPECT_EQ(EventsAfter(client().CancelRegistration()), "");
@@ -89,7 +89,7 @@ TEST_F(PortalClientTest, ATokenRegistersOnce) {
     EXPECT_EQ(EventsAfter(client().RegisterByToken(u"", NewToken())), "1 3 4+login registered");
 }
 
-TEST_F(PortalClientTest, ACancelledRegistrationNeverEnds) {
+TEST_F(PortalClientTest, NeverCompletesACanceledRegistration) {
     server().Change([](PortalSetup& setup) { setup.registerMs = 60'000; });
     EXPECT_EQ(EventsAfter(client().RegisterByToken(u"", NewToken())), "1");
     EXPECT_EQ(EventsAfter(client().CancelRegistration()), "0");
@@ -99,7 +99,7 @@ TEST_F(PortalClientTest, ACancelledRegistrationNeverEnds) {
     EXPECT_EQ(EventsAfter(), "3 4+login registered ann");
 }
 
-TEST_F(PortalClientTest, EventsWaitWhileItIsPaused) {
+TEST_F(PortalClientTest, DelaysEventsWhilePaused) {
     EventsAfter(client().RegisterByToken(u"", NewToken()));
     EXPECT_EQ(client().Pause(), tuva::sOk);
     client().RaiseConnectionError(tuva::eNetworkError);
@@ -111,7 +111,7 @@ TEST_F(PortalClientTest, EventsWaitWhileItIsPaused) {
     EXPECT_EQ(EventsAfter(), "4+login");
 }
 
-TEST_F(PortalClientTest, AnOperationIsAnsweredOrCancelled) {
+TEST_F(PortalClientTest, NeverCallsBackAfterAnOperationIsCanceled) {
     tuva::InterfacePtr<PortalOperation> answered;
     answered = tuva::Make<PortalOperation>([&] { EXPECT_TRUE(answered->IsRunning()); });
     const auto cancelled = tuva::Make<PortalOperation>([] { FAIL(); });

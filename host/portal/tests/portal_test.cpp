@@ -25,20 +25,20 @@ struct PortalTest : ProductTest {
         machine.files().MakeFolder(kDataFolder);
         machine.files().Write(PathIn(kDataFolder, u"portal.json"), json);
     }
-    std::string Shown() {  // but for the device, which is another one on every machine
+    std::string Shown() {  // without the device, which differs on each machine
         const std::string all = Run("portal");
         return all.substr(0, all.find("Device:"));
     }
     void SignIn() { ASSERT_EQ(Run("portal login ann open-sesame"), "The product is signed in as ann.\n"); }
 
-    // How many of the two that a sign-in accepts.
+    // Counts the accepted agreements, of the two for signing in.
     int Accepted() {
         const std::string list = Run("agreements");
         const auto has = [&](const char* line) { return Value(list, ContainsRegex(line)); };
         return has("MyNorvane +[0-9.]+ +accepted") + has("MyNorvaneFeatures +[0-9.]+ +accepted");
     }
 
-    // As the installer does it.
+    // Stores credentials as the installer does.
     const std::u16string dataKey = PathIn(PathIn(u"HKLM", kProductKey), u"data");
     void Preinstall(std::u16string_view secret) {
         machine.registry().SetText(dataKey, u"UserId", std::u16string(kAnn, std::end(kAnn) - 1));
@@ -51,7 +51,7 @@ struct PortalTest : ProductTest {
     }
 };
 
-TEST_F(PortalTest, SigningInLastsUntilSigningOut) {
+TEST_F(PortalTest, StaysSignedInUntilSignOut) {
     Start();
     EXPECT_EQ(Shown(), kSignedOut);
     SignIn();
@@ -76,7 +76,7 @@ TEST_F(PortalTest, SigningInLastsUntilSigningOut) {
     EXPECT_THAT(Traces(), Not(HasSubstr("sesame")));
 }
 
-TEST_F(PortalTest, WhoRevokesItsAgreementIsSignedOut) {
+TEST_F(PortalTest, SignsOutWhenTheAgreementIsRevoked) {
     Start();
     SignIn();
     Run("portal offline");
@@ -88,7 +88,7 @@ TEST_F(PortalTest, WhoRevokesItsAgreementIsSignedOut) {
     EXPECT_EQ(Shown(), kSignedOut);
 }
 
-TEST_F(PortalTest, TheReputationNetworkLearnsTheUserId) {
+TEST_F(PortalTest, ProvidesTheUserIdToTheReputationNetwork) {
     using bl::statistics::DwelUserId;
     Start();
     const auto provider = Get<IZephAdditionalInfoProvider>();
@@ -102,7 +102,7 @@ TEST_F(PortalTest, TheReputationNetworkLearnsTheUserId) {
     EXPECT_EQ(tuva::FormatGuid(id.userId), kAnn);
 }
 
-TEST_F(PortalTest, EachRefusalHasItsOwnLine) {
+TEST_F(PortalTest, ExplainsEachFailedSignIn) {
     WriteSetup(R"({"accounts": [
         {"login": "ann", "password": "open-sesame", "userId": "00000000-0000-0000-0000-000000000001"},
         {"login": "bob", "password": "sesame-b", "userId": "00000000-0000-0000-0000-000000000002",
@@ -123,7 +123,7 @@ TEST_F(PortalTest, EachRefusalHasItsOwnLine) {
     EXPECT_THAT(Traces(), Not(HasSubstr("sesame")));
 }
 
-TEST_F(PortalTest, ASetupThatMakesNoSenseFailsTheStart) {
+TEST_F(PortalTest, FailsToStartWithAnInvalidSetup) {
     const std::pair<const char*, const char*> kCases[] = {
         {R"({"accounts": [{"password": "sesame")", "portal.json can't be read"},
         {R"({"accounts": [{"login": "bob", "password": "sesame", "userId": "7"}]})", "bob needs a GUID"},
@@ -136,7 +136,7 @@ TEST_F(PortalTest, ASetupThatMakesNoSenseFailsTheStart) {
     EXPECT_THAT(Traces(), Not(HasSubstr("sesame")));
 }
 
-TEST_F(PortalTest, TheClientPausesWhileTheMachineSleeps) {
+TEST_F(PortalTest, PausesWhileTheMachineSleeps) {
     Start();
     Run("events on");
     EXPECT_THAT(Run("suspend"), HasSubstr("Portal client: paused.\n"));
@@ -144,7 +144,7 @@ TEST_F(PortalTest, TheClientPausesWhileTheMachineSleeps) {
     EXPECT_THAT(Run("wake"), AllOf(HasSubstr("Portal client: resumed.\n"), HasSubstr("signed in as ann.\n")));
 }
 
-TEST_F(PortalTest, ASignInWaitsOnTheMachinesClockUntilTheStop) {
+TEST_F(PortalTest, TimesOutASignInByTheMachinesClock) {
     WriteSetup(R"({"registerMs": 3600000})");
     Start();
     EXPECT_EQ(Run("portal login ann open-sesame"), "The product is waiting for the portal.\n");
@@ -159,7 +159,7 @@ TEST_F(PortalTest, ASignInWaitsOnTheMachinesClockUntilTheStop) {
     EXPECT_EQ(Shown(), kSignedOut);
 }
 
-TEST_F(PortalTest, AStopWhileLeavingWithdrawsTheAgreementsOnceAtTheNextStart) {
+TEST_F(PortalTest, RevokesAgreementsAfterAnInterruptedSignOut) {
     WriteSetup(R"({"unregisterMs": 60000})");
     Start();
     SignIn();
@@ -173,11 +173,11 @@ TEST_F(PortalTest, AStopWhileLeavingWithdrawsTheAgreementsOnceAtTheNextStart) {
     EXPECT_EQ(Accepted(), 1);
 }
 
-TEST_F(PortalTest, PreinstalledCredentialsRegisterTheProductOnce) {
+TEST_F(PortalTest, RegistersOnceWithPreinstalledCredentials) {
     WriteSetup(R"({"oneTimePasswords": [{"userId": ")" + std::string(kAnn) + R"(", "password": "s3cret"}]})");
     Preinstall(u"s3cret");
     Start();
-    EXPECT_EQ(Shown(), kSignedOut);  // the portal has an agreement
+    EXPECT_EQ(Shown(), kSignedOut);  // not automatic, because the portal has an agreement
     EXPECT_EQ(RegisterPreinstalled(), "");
     EXPECT_EQ(Shown(), kSignedIn);
     EXPECT_TRUE(Get<IAutomaticRegistrationIdle>()->IsIdle());
@@ -196,7 +196,7 @@ TEST_F(PortalTest, PreinstalledCredentialsRegisterTheProductOnce) {
     EXPECT_THAT(Traces(), Not(HasSubstr("s3cret")));
 }
 
-TEST_F(PortalTest, ADamagedRegistrationCountsAsNone) {
+TEST_F(PortalTest, IgnoresADamagedRegistration) {
     Start();
     SignIn();
     Stop();
@@ -206,13 +206,13 @@ TEST_F(PortalTest, ADamagedRegistrationCountsAsNone) {
     SignIn();
 }
 
-TEST_F(PortalTest, WhatTheDiskRefusesHasNotHappened) {
+TEST_F(PortalTest, KeepsTheStatusWhenTheDiskFails) {
     Start();
     machine.files().MakeFolder(kRegistration);
     EXPECT_THAT(Run("portal login ann open-sesame"), StartsWith("portal: "));
     EXPECT_EQ(Shown(), kSignedOut);
 
-    // Nor is a file that can't be read taken for none.
+    // An unreadable file doesn't count as missing.
     Restart();
     EXPECT_THAT(Run("portal"), StartsWith("portal: the portal client can't be started"));
     tuva::Check(tuva::filesystem::RemoveAll(kRegistration));

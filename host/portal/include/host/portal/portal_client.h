@@ -1,5 +1,5 @@
-// A simulated client of the customer portal. It registers the product at the PortalServer, and keeps the
-// registration in a file.
+// A simulated client of the customer portal. Registers with the PortalServer, and stores the registration in
+// a file.
 #pragma once
 
 #include <deque>
@@ -23,7 +23,7 @@ public:
     explicit PortalClient(Host& host);
     ~PortalClient() override;
 
-    // Takes its settings and reads the registration, unless it has. Throws when either can't be had.
+    // Gets the settings and reads the registration, but only once. Throws on failure.
     void Open();
 
     tuva::result_t GetConnectionStatus(tolk::ConnectionStatus& status) override;
@@ -47,28 +47,28 @@ public:
     tuva::result_t Resume() override { return SetPaused(false); }
     tuva::result_t Pause() override { return SetPaused(true); }
 
-    // --- For its other services. Steps run on its thread, in order with its events.
+    // --- For its other services. Steps run on the client's thread, in order with its events.
     void Soon(Step step);
     void Later(Step step);                                                  // when the portal's answer is due
-    tuva::InterfacePtr<tolk::IOperationController> Operate(Step callBack);  // later, unless it is cancelled
+    tuva::InterfacePtr<tolk::IOperationController> Operate(Step callBack);  // the same, but can be canceled
     PortalMoveResult LeaveAnonymousRegistration(std::string_view userId,
                                                 const tuva::sensitive_string8_t& token);
     PortalMoveResult NameAnonymousRegistration(std::string_view anonymousId);
 
-    // --- What a test or a user makes happen
-    tuva::result_t RegisterAnonymously();  // only begins
-    bool SetConnected(bool connected);     // false unless that is a change between Connected and Registered
+    // --- Controls for tests and users
+    tuva::result_t RegisterAnonymously();  // doesn't wait for the result
+    bool SetConnected(bool connected);     // between Registered and Connected; false in other statuses
     void RaiseConnectionError(tuva::result_t error);
     void RaiseInfrastructureUnavailable();
 
-    // --- What they see
-    std::optional<tolk::facade::DovFacadeParameters> parameters() const;  // empty until it is open
-    std::optional<tolk::facade::DeviceInfo> device() const;  // as it was at the last registration
+    // --- State
+    std::optional<tolk::facade::DovFacadeParameters> parameters() const;  // empty until `Open`
+    std::optional<tolk::facade::DeviceInfo> device() const;               // at the last registration
     bool isConnected() const;
     bool isPaused() const;
-    // It is called with the lock, so that it hears of a resumption before the events that have waited.
+    // The observer is called under the lock, before delayed events are delivered.
     void OnPause(std::function<void(bool paused)> observer);
-    void AwaitEvents();  // until those have been delivered that wait for neither the clock nor Resume
+    void AwaitEvents();  // except those that wait for the clock or `Resume`
 
 private:
     using Sources = std::tuple<Events<ITolkConnectionStatusEvent>*, Events<ITolkRegistrationEvents>*,
@@ -83,7 +83,7 @@ private:
     void Deliver();
     void TakeDevice();
 
-    // These need the lock.
+    // These functions require the lock.
     void StartOnce();
     tuva::result_t BeginRegistration(PortalTicket ticket);
     void EndRegistration(const PortalTicket& ticket);
@@ -93,7 +93,7 @@ private:
     void Enter(tolk::ConnectionStatus status);
     template <class E, class... Parameters, class... Arguments>
     void Tell(tuva::result_t (E::*event)(Parameters...), Arguments... arguments);
-    // The one thing that happens next, with the lock, unless the status changes before.
+    // Schedules the next step, which runs under the lock. Any change of status cancels it.
     void After(std::uint32_t milliseconds, Step step);
     void Post(Step call);
     void PostDueAnswers();
@@ -102,19 +102,19 @@ private:
     Host& host_;
     PortalServer& server_;
     const Sources sources_;
-    tuva::InterfacePtr<tuva::IThreadPool> thread_;  // the module is called from there alone
+    tuva::InterfacePtr<tuva::IThreadPool> thread_;  // the only thread that calls the module
     const tuva::InterfacePtr<tuva::IRunnable> alarm_, answerAlarm_;
 
     mutable std::mutex mutex_;  // guards the rest
     std::optional<tolk::facade::DovFacadeParameters> parameters_;
     tolk::ConnectionStatus status_ = tolk::ConnectionStatus::Unregistered;
-    PortalRegistration registration_;  // the last one
-    std::uint64_t changes_ = 0;        // of the status
+    PortalRegistration registration_;  // the latest one
+    std::uint64_t changes_ = 0;        // number of status changes
     bool started_ = false;
     bool paused_ = false;
     std::deque<Step> queue_;
-    Step delayed_;                                // joins the queue at the alarm
-    std::multimap<std::uint64_t, Step> answers_;  // by the tick at which they join it
+    Step delayed_;                                // `alarm_` adds it to the queue
+    std::multimap<std::uint64_t, Step> answers_;  // by the tick at which they join the queue
     std::optional<tolk::facade::DeviceInfo> device_;
     std::function<void(bool)> pauseObserver_;
 };

@@ -1,4 +1,4 @@
-// The hold on one call of the simulated portal.
+// Controls one call to the simulated portal.
 #pragma once
 
 #include <functional>
@@ -10,12 +10,12 @@
 
 namespace host {
 
-// Whoever comes first, the answer or Cancel, settles it.
+// The response or `Cancel` ends the operation, whichever comes first.
 class PortalOperation final : public tuva::Implements<tolk::IOperationController> {
 public:
     explicit PortalOperation(std::function<void()> callBack) : callBack_(std::move(callBack)) {}
 
-    // Calls back, unless the operation was cancelled.
+    // Calls back, unless the operation was canceled.
     void Finish() {
         const auto callBack = Settle();
         if (!callBack) return;
@@ -31,7 +31,7 @@ public:
     tuva::result_t Cancel() override { return Settle() ? ended_.Set() : tuva::sOk; }
 
 private:
-    // What the callback holds goes with it: the module may have to stop long before the answer was due.
+    // Releases what the callback holds: the module may stop long before the response is due.
     std::function<void()> Settle() {
         std::scoped_lock lock(mutex_);
         return std::exchange(callBack_, nullptr);

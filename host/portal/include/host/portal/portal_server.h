@@ -1,4 +1,4 @@
-// The portal's own side: it keeps the accounts, and checks passwords, tokens and one-time passwords.
+// The server of the simulated portal, which stores accounts and checks credentials.
 //
 //   host.Get<PortalServer>().Change([](PortalSetup& setup) { setup.registerMs = 2000; });
 #pragma once
@@ -13,12 +13,12 @@ namespace host {
 
 class Host;
 
-// What entitles a product to register in an account, once. To register without one it needs no secret.
+// A one-time permission to register in an account. Anonymous registrations need no secret.
 struct PortalTicket {
     enum class Kind { Token, OneTimePassword, Anonymous };
 
     Kind kind;
-    tuva::string8_t userId;  // of a one-time password
+    tuva::string8_t userId;  // needed for one-time passwords
     tuva::sensitive_string8_t secret;
 };
 
@@ -42,7 +42,7 @@ public:
                                        tuva::InterfacePtr<tolk::IOperationController>& controller);
     tuva::result_t GetEntries(tuva::vector_t<TolkSourceEntry>& entries) override;
 
-    // Throws std::runtime_error for accounts that can't be; nothing has changed then.
+    // Throws std::runtime_error and changes nothing if an account is invalid.
     void Change(const std::function<void(PortalSetup&)>& change);
     template <class Member>
     Member Read(Member PortalSetup::* member) const {
@@ -50,18 +50,18 @@ public:
         return setup_.*member;
     }
 
-    // For who is signed in already; empty when there is no such account.
+    // For users who are signed in. Both return nothing if there is no such account.
     std::optional<tolk::AuthenticationToken> IssueToken(std::u16string_view login);
     std::optional<PortalTicket> IssueOneTimePassword(std::u16string_view login);
 
     bool IsGood(const PortalTicket& ticket) const;
-    // The registration in the account that claims the id, if one does.
+    // Returns the registration in the account that claims the ID, if any.
     std::optional<PortalRegistration> FindClaim(std::string_view anonymousId) const;
-    // What the set-up has planned for the next one, else success.
+    // Return the next planned result, or success.
     tuva::result_t TakeMessageResult();
     PortalMoveResult TakeMoveResult();
 
-    // Hands the registration to `keep`, under the server's lock. The ticket is spent only when that succeeds.
+    // Passes the registration to `keep`, under the server's lock. The ticket is spent only if that succeeds.
     tuva::result_t Redeem(const PortalTicket& ticket,
                           const std::function<tuva::result_t(const PortalRegistration&)>& keep);
 
@@ -75,7 +75,7 @@ private:
 
     mutable std::mutex mutex_;
     PortalSetup setup_;
-    std::vector<PortalTicket> tokens_;  // that are not spent yet
+    std::vector<PortalTicket> tokens_;  // not redeemed yet
     SpentPasswords& spent_;
 };
 

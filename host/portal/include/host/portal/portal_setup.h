@@ -1,4 +1,4 @@
-// The world of the simulated portal, as portal.json in the product's data folder changes it:
+// Settings of the simulated portal. portal.json in the product's data folder changes them:
 //
 //   {"accounts": [{"login": "bob", "password": "pw", "userId": "00112233-4455-6677-8899-AABBCCDDEEFF",
 //                  "demandsSecretCode": true}],
@@ -19,7 +19,7 @@ struct PortalAccount {
 };
 
 struct PortalOneTimePassword {
-    tuva::string8_t userId;  // of one of the accounts
+    tuva::string8_t userId;  // ID of an account
     tuva::string8_t password;
     TUVA_RECORD(PortalOneTimePassword, 0x504F5202, userId, password)
 };
@@ -31,7 +31,7 @@ struct PortalEntry {
     TUVA_RECORD(PortalEntry, 0x504F5203, kind, name, value)
 };
 
-// An account's claim to the anonymous installation that shows this id.
+// An account's claim to the anonymous installation with this ID.
 struct PortalAnonymousId {
     tuva::string8_t id;
     tuva::string16_t login;
@@ -59,18 +59,18 @@ struct PortalSetup {
     tuva::vector_t<PortalOneTimePassword> oneTimePasswords;
     tuva::vector_t<PortalEntry> entries;
     tuva::vector_t<PortalAnonymousId> anonymousIds;
-    tuva::vector_t<tuva::string8_t> addresses = {"bot@portal.norvane.example"};  // of its bots
+    tuva::vector_t<tuva::string8_t> addresses = {"bot@portal.norvane.example"};  // of the portal's bots
     tuva::vector_t<PortalSignOnProvider> signOnProviders = {
         {"Fernpost", "https://id.fernpost.example/authorize", "https://my.norvane.example/help/fernpost"},
     };
 
     std::uint32_t registerMs = 0;
     std::uint32_t unregisterMs = 0;
-    std::uint32_t answerMs = 0;                   // of everything else
-    tuva::result_t nextRegistration = tuva::sOk;  // a failure: the next one ends with it
-    tuva::result_t nextMessage = tuva::sOk;       // the same
-    tuva::vector_t<PortalMoveResult> nextMoves;   // the same, one after the other
-    tuva::result_t signOnResult = tuva::sOk;      // a failure: nobody gets the providers
+    std::uint32_t answerMs = 0;                   // for everything else
+    tuva::result_t nextRegistration = tuva::sOk;  // a failure: the next registration fails with it
+    tuva::result_t nextMessage = tuva::sOk;       // the same for the next message
+    tuva::vector_t<PortalMoveResult> nextMoves;   // results of the next moves, in this order
+    tuva::result_t signOnResult = tuva::sOk;      // a failure: the providers aren't available
 
     TUVA_RECORD(PortalSetup, 0x504F5200, accounts, oneTimePasswords, entries, anonymousIds, addresses,
                 signOnProviders, registerMs, unregisterMs, answerMs, nextRegistration, nextMessage, nextMoves,

@@ -1,5 +1,4 @@
-// The messages of the simulated portal. Its bots answer what they are sent, and a reply is the message
-// itself.
+// Messages of the simulated portal. Its bots reply with a copy of each message.
 #pragma once
 
 #include <map>
@@ -23,10 +22,10 @@ public:
                         std::string_view id) override;
     tuva::result_t Cancel(std::string_view id) override;
 
-    // A request from the network. The product gets it only from the portal, and only while it is connected.
+    // Simulates a message to the product, which gets it only from the portal, and only while it is connected.
     void Receive(std::string_view id, std::string_view sender, const tuva::any_struct_t& message);
 
-    std::vector<Sent> sent() const;  // the last thousand
+    std::vector<Sent> sent() const;  // the last 1000
 
 private:
     bool BelongsToPortal(std::string_view address) const;
