@@ -38,7 +38,7 @@ constexpr Product kProducts[] = {
      "{D26E48A9-7F13-4C05-9AB7-60C3F5E1842D}"},
 };
 
-// Null for those that have only a key.
+// Returns null for products with only a key.
 const Product* Find(id product) {
     const auto* const found = std::ranges::find(kProducts, product, &Product::id);
     return found == std::end(kProducts) ? nullptr : found;
@@ -135,7 +135,7 @@ void AddProductInfoLibraries() {
 }
 
 void Install(World& world, id product) {
-    Suite& suite = world.Get<Suite>();  // it brings the libraries of all three
+    Suite& suite = world.Get<Suite>();  // adds the libraries of all three
     if (const Product* const known = Find(product)) {
         InstallFiles(*known);
         SetProductValue(product, u"ProductType", known->type);

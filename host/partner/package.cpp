@@ -1,4 +1,4 @@
-// The maker's security suite, and the product's connection to it.
+// The partner suite, and the product's connection to it.
 #include "host/process/package.h"
 
 #include <charconv>
@@ -26,7 +26,7 @@ Suite& InstalledSuite(Console& console) {
     return console.host.world.Get<Suite>();
 }
 
-// As the product sees it.
+// Describes the suite as the product sees it.
 std::string Describe(Console& console) {
     if (!IsInstalled(vx_product::id::Hux)) return "not installed";  // the product may know another one
     tuva::IServiceLocator& locator = *console.host.locator;
@@ -66,8 +66,8 @@ void OpenWindow(Console& console, Arguments arguments) {
     Require(error == std::errc() && end == word.data() + word.size(),
             "expected the number of a window, such as 1");
     Suite& suite = InstalledSuite(console);
-    // Without it the product would wait in vain.
-    Require(bl::agreements::IsEulaAccepted(*console.host.locator), "the license agreement isn't accepted");
+    // Without the agreement, the product would wait in vain.
+    Require(bl::agreements::IsEulaAccepted(*console.host.locator), "the license agreement is not accepted");
     Require(tuva::Get<vesp::IHuxUiControl>(*console.host.locator)->Navigate(window),
             "the suite doesn't respond");
     console.Say("The partner suite opens window " + std::to_string(suite.log().windows.back()) + ".");

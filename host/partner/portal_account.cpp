@@ -19,7 +19,7 @@ using vx_product::id;
 constexpr char16_t kAccountValue[] = u"PortalAccount";
 constexpr std::chrono::seconds kPatience{10};
 
-// The suite keeps only the login. Being signed in, it gets a token for each request.
+// The suite stores only the login. It gets a new token for each request.
 class SuiteCredentials final : public tuva::Implements<IOtherProductCredentialsProvider> {
 public:
     explicit SuiteCredentials(Host& host)
@@ -58,11 +58,11 @@ auto Registration(Console& console) {
     return tuva::Get<ITolkVespOtherProductRegistration>(*console.host.locator);
 }
 
-// Empty when there is none.
+// Returns an empty text if there is none.
 tuva::string16_t OfferedAccount(Console& console) {
     tuva::string16_t account;
     if (Registration(console)->GetCompatibleProductAccount(account) == tuva::sOk) return account;
-    console.host.Settle(kPatience);  // the question has begun a search
+    console.host.Settle(kPatience);  // the first call has started a search
     Require(Registration(console)->GetCompatibleProductAccount(account), "the product doesn't respond");
     return account;
 }
@@ -86,7 +86,7 @@ void SignIn(Console& console, Suite& suite, std::string_view login) {
     SetProductValue(id::Hux, kAccountValue, account);
     console.Say("The partner suite is signed in as " + std::string(login) + ".");
 
-    // A product that isn't connected finds the account when it is asked.
+    // A disconnected product finds the account when `OfferedAccount` asks for it.
     std::ignore = suite.CallProduct(
         [](vesp::IVespFacade& product) { return product.OnEvent(vesp::SuiteEvent::TolkConnected); });
     console.host.Settle(kPatience);

@@ -1,4 +1,4 @@
-// The suite's account in the customer portal, which the product may use too.
+// The suite's account in the customer portal, which the product can use too.
 #pragma once
 
 #include "host/process/package.h"
@@ -10,7 +10,7 @@ class Suite;
 void ServeCredentials(Host& host);
 void TellOfOffers(Console& console);
 
-// For commands: they say what has happened, or throw std::runtime_error.
+// For commands: both print the result, or throw std::runtime_error.
 void SignIn(Console& console, Suite& suite, std::string_view login);
 void RegisterWithOffer(Console& console);
 

@@ -1,4 +1,4 @@
-// The suite as the product sees it: its libraries, and the objects that they lead to.
+// The suite as the product sees it: its libraries, and the objects that they provide.
 #include <atomic>
 
 #include "host/framework/meta_info.h"
@@ -17,7 +17,7 @@ using namespace vesp;
 using tuva::InterfacePtr;
 using tuva::result_t;
 
-// Of one run of the service: afterwards it answers 0x80000063.
+// Belongs to one run of the service, and returns 0x80000063 afterwards.
 class PartnerFacade final
     : public tuva::Implements<IHuxPartnerFacade, IHuxPartnerUiControl, IHuxTier, IHuxProtection,
                               IHuxAntiBanner, IHuxAntiTracking, IHuxAntiTrackingSwitch> {
@@ -99,17 +99,17 @@ private:
     const Suite::Run run_;
 };
 
-// What the libraries know of the suite, and of the process that has loaded them.
+// Shared by the libraries: the suite, and the authorization of the process that loaded them.
 class RemoteSide {
 public:
-    static inline std::atomic<Suite*> suite = nullptr;  // of the current machine: exports have no other way
+    static inline std::atomic<Suite*> suite = nullptr;  // of the current machine, for exports
 
     static void SetAuthorizationData(const char* data) {
         std::scoped_lock lock(Shown()->mutex);
         Shown()->data = data;
     }
 
-    // 0 while the service is stopped, and for a process that has shown the wrong data.
+    // Returns 0 while the service is stopped, or if the process has sent wrong data.
     static Suite::Run Connect() {
         const std::string expected = suite.load()->setup().authorizationData;
         std::scoped_lock lock(Shown()->mutex);
@@ -176,7 +176,7 @@ public:
         return locator = locator_, tuva::sOk;
     }
 
-    // It connects at its first refresh.
+    // The object connects at its first `Refresh`.
     result_t GetPublishedObject(const char* name, InterfacePtr<IRemoteTaskManager>& object) override {
         if (std::string_view(name) != kTaskManagerName) return tuva::eNotFound;
         return object = tuva::Make<TaskManager>(), tuva::sOk;

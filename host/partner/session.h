@@ -7,16 +7,16 @@
 
 namespace host::partner {
 
-// All that the suite holds of a registered product.
+// Everything that the suite keeps for a registered product.
 struct Suite::Session {
-    // 0x80000063 once it has ended.
+    // Returns 0x80000063 after `End`.
     template <class Call>
     tuva::result_t Use(Call call) {
         std::shared_lock lock(inUse);
         return product ? call(*product) : tuva::eNotReady;
     }
 
-    // Waits for the calls that are under way.
+    // Waits for calls in progress.
     void End() {
         std::scoped_lock lock(inUse);
         product.reset();

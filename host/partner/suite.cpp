@@ -24,7 +24,7 @@ struct Job final : tuva::Implements<tuva::IRunnable> {
     const std::function<void()> run;
 };
 
-// The product has made the event, or isn't there to hear it.
+// Does nothing if the product isn't running, because it creates the event.
 void Signal(std::u16string_view event) {
     const tuva::string16_t readable = u"QMX.Mutex." + tuva::string16_t(event);
     const tuva::string16_t name = u"Global\\" + tuva::ScrambleName(readable, product_platform::kObjectSalt);
@@ -61,7 +61,7 @@ Suite::~Suite() {
     std::ignore = worker_->WaitForAllTasks();
 }
 
-// --- Its service
+// --- Service
 
 void Suite::Start() {
     std::scoped_lock lock(mutex_);
@@ -69,7 +69,7 @@ void Suite::Start() {
     if (run_) return;
     run_ = ++lastRun_;
     SetService(*this, winapi::SERVICE_RUNNING);
-    // A product that has missed the crash would believe itself registered.
+    // A product that has missed the crash still considers itself registered.
     const bool missed = !std::exchange(lostSession_, {}).expired();
     Post([missed] {
         if (missed) Signal(vesp::kFacadeReinitEvent);
@@ -120,7 +120,7 @@ void Suite::NoteReboot() {
     booted_ = false;
 }
 
-// --- The product
+// --- Product
 
 result_t Suite::Register(Run run, vesp::IVespFacade& product, InterfacePtr<tuva::IObject>& registration) {
     std::scoped_lock lock(mutex_);
@@ -151,7 +151,7 @@ result_t Suite::CallProduct(const std::function<result_t(vesp::IVespFacade&)>& c
     return std::async(std::launch::async, [&] { return session->Use(call); }).get();
 }
 
-// A product that can't hear it has no such protection.
+// Products without this interface have no Wi-Fi protection.
 void Suite::TellWiFiPermission(Session& session) {
     std::ignore = session.Use([&](vesp::IVespFacade& product) {
         InterfacePtr<vesp::IVpnControl> controller;
@@ -169,7 +169,7 @@ void Suite::RequestReinit() {
     Post([] { Signal(vesp::kFacadeReinitEvent); });
 }
 
-// --- Its state
+// --- State
 
 void Suite::Change(const std::function<void(SuiteSetup&)>& change) {
     std::scoped_lock lock(mutex_);
@@ -199,14 +199,14 @@ SuiteLog Suite::log() {
     return log_;
 }
 
-// --- Its threads
+// --- Threads
 
 void Suite::Post(std::function<void()> job) {
     Require(worker_->AddTask(tuva::Make<Job>(std::move(job)).get()), "the suite can't start a thread");
 }
 
 bool Suite::AwaitIdle(Deadline deadline) {
-    // Each wakes the other.
+    // These threads can wake each other.
     for (;;) {
         const std::uint64_t added = pools_->tasksAdded();
         if (!pools_->AwaitIdle(deadline)) return false;

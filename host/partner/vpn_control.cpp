@@ -40,15 +40,15 @@ result_t Control(Console& console, Suite& suite,
     Require(suite.IsProductRegistered(), "the suite is not connected");
     const auto call = [&](IVespFacade& product) {
         InterfacePtr<IVpnControl> vpn;
-        InterfacePtr<IVpnStateSubscription> states;  // ends with the controller
+        InterfacePtr<IVpnStateSubscription> states;  // subscribed until the controller is released
         Require(product.GetController(vpn.Put()));
         Require(vpn->GetVpnChangeStateSubscriptionInterface(states.Put()));
         Require(states->Subscribe(tuva::Make<Listener>(console.voice).get()));
         const result_t answer = order(vpn);
-        console.host.Settle(kTimeToHear);  // the event may follow the answer
+        console.host.Settle(kTimeToHear);  // the event may follow the result
         return answer;
     };
-    // The tunnel takes its time, which passes here.
+    // Let time pass until the tunnel is up.
     auto answer = std::async(std::launch::async, [&] { return suite.CallProduct(call); });
     while (answer.wait_for(10ms) != std::future_status::ready) {
         console.host.Settle(kTimeToHear);
@@ -64,7 +64,7 @@ result_t Control(Console& console, Suite& suite,
 
 void ConnectVpn(Console& console, Suite& suite, const std::string& region) {
     const result_t result = Control(console, suite, [&](auto vpn) {
-        // Who names no region is content with the tunnel that there is.
+        // Without a region, any existing tunnel will do.
         return vpn->ConnectVpn(region, /*force=*/!region.empty(), /*syncConnect=*/true,
                                static_cast<std::uint32_t>(ConnectionScenario::StartFromOtherProduct));
     });

@@ -1,4 +1,4 @@
-// The suite turns the product's VPN on and off. The console says what it hears of that.
+// Controls the product's VPN as the suite, and prints what the suite is notified of.
 #pragma once
 
 #include "host/console/console.h"
@@ -6,7 +6,7 @@
 
 namespace host::partner {
 
-// Both wait for the VPN, and throw std::runtime_error with what the product answered.
+// Both wait for the VPN, and throw std::runtime_error with the product's answer if that fails.
 void ConnectVpn(Console& console, Suite& suite, const std::string& region);
 void DisconnectVpn(Console& console, Suite& suite);
 

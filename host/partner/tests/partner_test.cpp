@@ -38,7 +38,7 @@ struct PartnerTest : ProductTest {
     }
 };
 
-TEST_F(PartnerTest, TheSuiteIsInstalledStoppedOpenedAndRemoved) {
+TEST_F(PartnerTest, FollowsTheSuiteFromInstallationToRemoval) {
     Start();
     EXPECT_EQ(Run("partner"), "The partner suite is not installed.\n");
     EXPECT_THAT(Run("partner open 1"), HasSubstr("isn't installed"));
@@ -51,7 +51,7 @@ TEST_F(PartnerTest, TheSuiteIsInstalledStoppedOpenedAndRemoved) {
     Run("events");
     auto opened = std::async(std::launch::async, [&] { console().Run("partner open 1"); });
     std::string said = Await("Partner suite: connected.");
-    // The product looks at the service again after half a second.
+    // The product checks the service again after half a second.
     while (opened.wait_for(1ms) != std::future_status::ready) machine.clock().Advance(10ms);
     EXPECT_THAT(said + Settle(), HasSubstr("The partner suite opens window 1.\n"));
     EXPECT_THAT(Run("partner open x"), HasSubstr("expected the number"));
@@ -60,12 +60,12 @@ TEST_F(PartnerTest, TheSuiteIsInstalledStoppedOpenedAndRemoved) {
     EXPECT_FALSE(machine.files().Exists(FolderOf(id::Hux)));
     Run("clock +5m");
     Restart();
-    Run("products add Velto");  // which the product works with too
+    Run("products add Velto");  // also compatible with the product
     EXPECT_EQ(Run("partner"), "The partner suite is not installed.\n");
     EXPECT_EQ(suite().log().registrations, 3);
 }
 
-TEST_F(PartnerTest, FilesAndRegistryAreEnoughForTheNextRunOfTheProgram) {
+TEST_F(PartnerTest, FindsTheSuiteFromAnEarlierRunOfTheProgram) {
     {
         World earlier;
         Install(earlier, id::Hux);
@@ -76,7 +76,7 @@ TEST_F(PartnerTest, FilesAndRegistryAreEnoughForTheNextRunOfTheProgram) {
     EXPECT_THAT(Traces(), HasSubstr("product_metainfo\tCreating"));  // written by the suite's loader
 }
 
-TEST_F(PartnerTest, AStoppedSuiteComesBackWithTheMachine) {
+TEST_F(PartnerTest, StartsAStoppedSuiteAfterAReboot) {
     StartWithSuite();
     Run("partner stop");
     Restart();
@@ -86,7 +86,7 @@ TEST_F(PartnerTest, AStoppedSuiteComesBackWithTheMachine) {
     EXPECT_EQ(Run("partner"), kConnected);
 }
 
-TEST_F(PartnerTest, TheBundleTypeIsStored) {
+TEST_F(PartnerTest, StoresTheBundleType) {
     StartWithSuite();
     std::uint32_t type = 0;
     EXPECT_EQ(Get<IVpnBundleInfoProvider>()->GetBundleProductType(type), tuva::sOk);
@@ -94,14 +94,14 @@ TEST_F(PartnerTest, TheBundleTypeIsStored) {
     EXPECT_EQ(Get<IVpnBundleInfoProvider>()->CheckHuxTier(), tuva::sOk);
 }
 
-TEST_F(PartnerTest, TheSuiteSaysThatItHasSignedIn) {
+TEST_F(PartnerTest, ReceivesTheSuitesSignIn) {
     StartWithSuite();
     const auto tell = [](IVespFacade& product) { return product.OnEvent(SuiteEvent::TolkConnected); };
     EXPECT_EQ(suite().CallProduct(tell), tuva::sOk);
     EXPECT_THAT(Traces(), HasSubstr("Other product connected to TOLK"));
 }
 
-TEST_F(PartnerTest, TheSuiteIsOfferedTwoRegions) {
+TEST_F(PartnerTest, OffersTheSuiteTwoRegions) {
     StartWithSuite();
     Run("locations");
     tuva::vector_t<tuva::string8_t> regions;
@@ -114,7 +114,7 @@ TEST_F(PartnerTest, TheSuiteIsOfferedTwoRegions) {
     EXPECT_THAT(regions, testing::ElementsAre("de", "us"));
 }
 
-TEST_F(PartnerTest, TheSuiteDecidesOnTheUsersQuietUntilItGoes) {
+TEST_F(PartnerTest, FollowsTheSuitesQuietModeUntilItStops) {
     const auto quiet = [&] {
         ost::cBLSettings settings;
         EXPECT_EQ(host().framework->taskManager().GetProfileInfo("Product", settings), ost::sOk);
@@ -150,7 +150,7 @@ TEST_F(PartnerTest, TheSuiteDecidesOnTheUsersQuietUntilItGoes) {
     EXPECT_EQ(quiet(), std::tuple(false, 1, 1));
 }
 
-TEST_F(PartnerTest, TheSuiteAsksWhatTheProductBlocks) {
+TEST_F(PartnerTest, TellsTheSuiteWhatTheProductBlocks) {
     const auto answers = [&] {
         std::pair<tuva::result_t, tuva::result_t> both;
         std::ignore = suite().CallProduct([&](IVespFacade& product) {

@@ -17,7 +17,7 @@ struct PortalAccountTest : ProductTest {
     std::size_t EventsAtSuite() { return world.Get<Suite>().log().events.size(); }
 };
 
-TEST_F(PortalAccountTest, TheSuitesAccountIsOfferedUntilItHasBeenUsed) {
+TEST_F(PortalAccountTest, OffersTheSuitesAccountUntilItHasBeenUsed) {
     Start();
     EXPECT_EQ(Run("partner register"), kNoOffer);
     EXPECT_EQ(Run("partner account eve"), "partner: the portal has no account eve\n");
@@ -36,7 +36,7 @@ TEST_F(PortalAccountTest, TheSuitesAccountIsOfferedUntilItHasBeenUsed) {
     EXPECT_EQ(Run("partner register"), kNoOffer);
 }
 
-TEST_F(PortalAccountTest, AFailedRegistrationCanBeTriedAgain) {
+TEST_F(PortalAccountTest, AllowsAnotherAttemptAfterAFailedRegistration) {
     Start();
     host().Get<PortalServer>().Change(
         [](PortalSetup& setup) { setup.nextRegistration = tuva::eNetworkError; });
@@ -46,7 +46,7 @@ TEST_F(PortalAccountTest, AFailedRegistrationCanBeTriedAgain) {
     EXPECT_THAT(Run("partner register"), HasSubstr("Balloon 0x40069"));
 }
 
-TEST_F(PortalAccountTest, AConnectedSuiteHearsOfEveryChangeInThePortalsConnection) {
+TEST_F(PortalAccountTest, NotifiesTheConnectedSuiteOfPortalChanges) {
     Start();
     Run("portal login ann open-sesame");
     EXPECT_EQ(EventsAtSuite(), 3);

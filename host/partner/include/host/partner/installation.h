@@ -1,4 +1,4 @@
-// What the installers of the maker's other products do to this machine.
+// Simulates the installers of the vendor's other products.
 #pragma once
 
 #include <optional>
@@ -8,16 +8,16 @@
 
 namespace host::partner {
 
-// Hux, Velto and Marlo get a folder with their libraries and an entry of Windows Installer, and Hux a
-// service, which is started. The key that the product watches comes last and goes first; the others have only
-// that.
+// Hux, Velto, and Marlo get a folder with libraries and an entry in Windows Installer, and Hux a running
+// service. The key that the product watches is created last, and deleted before the folder; other products
+// have only this key.
 void Install(World& world, vx_product::id product);
 void Remove(World& world, vx_product::id product);
 bool IsInstalled(vx_product::id product);
 
-// Of those three:
+// Only for Hux, Velto, and Marlo:
 std::u16string FolderOf(vx_product::id product);
-// What their library answers: "InstallResult", "Localization", "IsVespAvailable" and "ProductType".
+// Values that their library returns: "InstallResult", "Localization", "IsVespAvailable", and "ProductType".
 void SetProductValue(vx_product::id product, std::u16string_view name, std::u16string_view value);
 std::optional<std::u16string> GetProductValue(vx_product::id product, std::u16string_view name);
 void SetProductVersion(vx_product::id product, std::u16string_view version);

@@ -1,7 +1,6 @@
-// The maker's security suite, a program of its own beside the product: world.Get<Suite>().
+// The partner suite, a separate program: world.Get<Suite>().
 //
-// The product finds it only as it would find a real one: through Windows Installer, the libraries in its
-// folder, its service and two named events.
+// The product finds it through Windows Installer, its libraries, its service, and two named events.
 #pragma once
 
 #include <functional>
@@ -20,20 +19,20 @@ inline constexpr char16_t kSuiteService[] = u"hux";
 struct SuiteSetup {
     std::uint32_t tierId = 290;
     std::uint32_t featureId = 1;
-    // Subscribers are told of changes to these two.
+    // Subscribers are notified when these change.
     vesp::HuxAntiBannerState antiBanner = vesp::HuxAntiBannerState::Unsupported;
     vesp::HuxAntiTrackingState antiTracking = vesp::HuxAntiTrackingState::Unsupported;
-    // The product is told when it has registered, and of every change.
+    // The product is notified when it has registered, and of every change.
     bool allowsWiFiProtection = true;
 
-    // Other versions, and what goes wrong.
-    std::set<tuva::InterfaceId> missingQueries;  // of its facade
+    // These simulate other versions and failures.
+    std::set<tuva::InterfaceId> missingQueries;  // interfaces that the facade lacks
     bool loaderPublishesObjects = false;
-    std::string authorizationData = vesp::kDefaultAuthorizationData;  // that it expects
-    tuva::result_t registration = tuva::sOk;                          // a failure refuses it
+    std::string authorizationData = vesp::kDefaultAuthorizationData;  // expected from the product
+    tuva::result_t registration = tuva::sOk;                          // a failure rejects the product
 };
 
-// What the product has asked of it.
+// The product's requests to the suite.
 struct SuiteLog {
     int registrations = 0;
     std::vector<std::uint32_t> windows;
@@ -45,10 +44,10 @@ public:
     Suite();
     ~Suite();
 
-    // --- Its service
+    // --- Service
     void Start();
-    void Stop();    // in order: the product is told first
-    void Vanish();  // as in a crash
+    void Stop();    // notifies the product
+    void Vanish();  // simulates a crash
     bool IsRunning();
     bool IsProductRegistered();
 
@@ -59,15 +58,15 @@ public:
     SuiteSetup setup();
     SuiteLog log();
 
-    // Calls the product on a thread of the suite, and answers when that has returned; 0x80000063 while no
-    // product is registered. What the call gets of the product must not outlive it.
+    // Calls the product on a thread of the suite, and waits for the result. Returns 0x80000063 if no product
+    // is registered. `call` must keep nothing from the product.
     tuva::result_t CallProduct(const std::function<tuva::result_t(vesp::IVespFacade&)>& call);
 
     // --- For the host
-    // An installed suite runs when the machine has started. Does nothing until the next NoteReboot.
+    // Starts an installed suite with the machine. Further calls do nothing until `NoteReboot`.
     void Boot();
     void NoteReboot();
-    // Returns when neither its threads nor the product's one that waits for it have anything to do.
+    // Waits until the suite's threads and the product's connection thread are idle.
     bool AwaitIdle(Deadline deadline);
 
 private:
@@ -75,13 +74,13 @@ private:
     friend class PartnerFacade;
     struct Session;
     class Registration;
-    using Run = std::uint64_t;  // of its service; 0: none
+    using Run = std::uint64_t;  // a run of the service; 0: none
 
     Run CurrentRun();
     tuva::result_t Register(Run run, vesp::IVespFacade& product,
                             tuva::InterfacePtr<tuva::IObject>& registration);
     std::shared_ptr<Session> CurrentSession();
-    // Null when it wasn't running, or no product was registered.
+    // Returns null if the service was stopped, or no product was registered.
     std::shared_ptr<Session> EndRun(bool crashed);
     void TellWiFiPermission(Session& session);
     void Post(std::function<void()> job);
@@ -91,8 +90,8 @@ private:
     SuiteLog log_;
     Run run_ = 0, lastRun_ = 0;
     bool booted_ = false;
-    std::weak_ptr<Session> session_;      // its registration owns it
-    std::weak_ptr<Session> lostSession_;  // in a crash, of which the product knows nothing yet
+    std::weak_ptr<Session> session_;      // owned by its registration
+    std::weak_ptr<Session> lostSession_;  // lost in a crash unnoticed by the product
 
     const tuva::InterfacePtr<ThreadPoolFactory> pools_;
     tuva::InterfacePtr<tuva::IThreadPool> worker_;
