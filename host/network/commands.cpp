@@ -53,7 +53,7 @@ void ChangeCost(Console& console, Arguments arguments) {
     console.Say("The connection is " + DescribeCost(console) + ".");
 }
 
-// As the user interface does, so that the product's password counts.
+// Acts as the user interface, so that the product asks for its password.
 void LimitTraffic(Console& console, Arguments arguments) {
     const bool limit = arguments[1] == "on";
     console.ui.Call([&](ost::IOstrelTmFacade& tasks) {

@@ -1,4 +1,4 @@
-// The machine's network and the proxies in it.
+// The machine's network and its proxies.
 #include "host/process/package.h"
 
 #include "bl/network/cost_aware_networking.h"
@@ -41,7 +41,7 @@ void Install() {
     InstallFile(u"C:\\Windows\\System32\\drivers", u"etc\\hosts", kHostsFile);
 }
 
-// Tells of adapters that come or go. Not on the system's thread: who hears of it may register there himself.
+// Reports added and removed adapters on its own thread, because listeners may register with the system.
 class AdapterWatch {
 public:
     explicit AdapterWatch(Host& host) : events_(&host.Serve<Source>()) {
@@ -87,7 +87,7 @@ void DefineSettings(Host& host) {
          .clsid = kProxySettingsProviderClass,
          .defaults = tuva::any_struct_t(ProxySettings()),
          .isUsersChoice = true,
-         // It would be decrypted for whatever proxy the file names.
+         // Otherwise, it would be decrypted for any proxy in the file.
          .restore = Restore<ProxySettings>([](auto& imported, const auto&) { imported.password.clear(); })},
         &IProxySettingsInput::SetProxySettings, &IProxySettingsAccess::OnProxySettingsChanged);
     host.services->Define(Named(kProxyDetectorService, tuva::any_struct_t(ProxySettingsProviderSettings())));

@@ -1,4 +1,4 @@
-// The user's proxy settings, and a service of the host that meets a proxy's demand for a login.
+// Commands for proxy settings, and for proxies that require a login.
 #include <charconv>
 
 #include "bl/network/proxy.h"
@@ -21,9 +21,9 @@ using network_services::ProxyServer;
 using tuva::result_t;
 using tuva::string16_t;
 
-constexpr char kProxyAddress[] = "192.0.2.80";  // of a proxy whose name the machine did not know
+constexpr char kProxyAddress[] = "192.0.2.80";  // for proxies whose names the machine doesn't know
 
-// --- The settings
+// --- Settings
 
 ProxySettings SettingsOf(Host& host) {
     ProxySettings settings;
@@ -48,7 +48,7 @@ Proxies::Address ReadAddress(std::string_view word, const std::string& orElse) {
 
 void SetManualProxy(ProxySettings& settings, std::string_view word) {
     const Proxies::Address proxy = ReadAddress(word, "off, system");
-    // A saved login is not for another proxy to see.
+    // A saved login must not reach another proxy.
     if (NameOf({proxy.host}) != NameOf({settings.host})) {
         settings.userName = settings.password = {};
         settings.useAuth = false;
@@ -75,7 +75,7 @@ void ShowOrSetProxy(Console& console, Arguments arguments) {
     if (!arguments.empty()) {
         Choose(settings, arguments[0]);
         RequireApprovedChange(console, tuva::any_struct_t(settings));
-        // The product may have saved a login while its user was asked.
+        // The product may have saved a login while the user was asked.
         const auto change = [&](ProxySettings& now) {
             Choose(now, arguments[0]);
             settings = now;
@@ -93,9 +93,9 @@ void ShowOrSetProxy(Console& console, Arguments arguments) {
                 (settings.useAuth ? " as " + Narrow(settings.userName) : "") + ".");
 }
 
-// --- The login
+// --- Login
 
-// Tries what the product gives it, and asks once more when the proxy refuses that: it may have been stored.
+// Tries the product's login at the proxy. If it is rejected, asks once more: it may have been a stored one.
 class LoginAttempt final : public tuva::Implements<IProxyCredentialsCallback> {
 public:
     explicit LoginAttempt(Console& console)
@@ -138,7 +138,7 @@ private:
     std::atomic<bool> askedAgain_ = false;
 };
 
-// A proxy that demands a login is there.
+// A proxy that requires a login must also accept connections.
 void MakeReachable(const Proxies::Address& proxy) {
     winapi::Network& network = winapi::Machine::Current().network();
     const std::string name = Narrow(proxy.host);

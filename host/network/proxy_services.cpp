@@ -11,14 +11,14 @@ namespace {
 
 using tuva::result_t;
 
-// Of a URL or of "host:port", in lower case.
+// Returns the host of a URL or of "host:port", in lowercase.
 tuva::string8_t HostOf(std::u16string_view target) try {
     return tuva::text::ToLowerAscii(tuva::network::SplitUrl(tuva::text::Utf16ToUtf8(target)).host);
 } catch (const tuva::network::UrlSyntaxError&) {
     throw tuva::InvalidArgumentException();
 }
 
-// The machine itself, and names without a dot.
+// True for the machine itself, and for names without a dot.
 bool IsLocal(std::string_view host) {
     if (host.starts_with('[')) return host == "[::1]";
     return host.find('.') == host.npos ||
@@ -59,7 +59,7 @@ result_t ProxyDetector::StoreSucceedProxyAuth(const ProxyTarget& target, const P
     });
 }
 
-// What worked before must not stand in the way of a login that the user has just given.
+// Forgets earlier logins, which would replace the one just entered.
 result_t ProxyDetector::ApplySettings(const ProxySettingsProviderSettings& settings) {
     return tuva::Guarded(nullptr, [&] {
         std::scoped_lock lock(mutex_);

@@ -1,4 +1,4 @@
-// Others get these from the locator: the first look-up starts the detector with the module's settings.
+// Get these from the locator: the first lookup starts the detector with the module's settings.
 #pragma once
 
 #include "host/network/proxies.h"
@@ -29,9 +29,8 @@ private:
     const Proxies& proxies_;
     std::mutex mutex_;  // guards the rest
     ProxySettingsProviderSettings settings_;
-    std::optional<std::optional<Proxies::Address>> systemProxy_;  // as it was when last asked for
-    std::map<std::pair<tuva::string8_t, tuva::string16_t>, ProxyAuth>
-        succeeded_;  // by target's host and proxy
+    std::optional<std::optional<Proxies::Address>> systemProxy_;  // cached; empty until it is needed
+    std::map<std::pair<tuva::string8_t, tuva::string16_t>, ProxyAuth> succeeded_;  // by target host and proxy
 };
 
 class ProxyCredentialsChecker final : public tuva::Implements<IProxyCredentialsChecker> {

@@ -1,4 +1,4 @@
-// The network, proxies and the hosts file in the running product.
+// Tests the network, proxies, and the hosts file with the whole product.
 #include "winapi/machine/network.h"
 
 #include <fstream>
@@ -23,7 +23,7 @@ using tuva::sOk;
 
 using NetworkTest = ProductTest;
 
-TEST_F(NetworkTest, TheProductNoticesWhatItReaches) {
+TEST_F(NetworkTest, DetectsTheNetworkAndInternetAccess) {
     Start();
     EXPECT_THAT(Run("status"), HasSubstr("Network:  connected, with Internet access\n"));
     Run("events on");
@@ -51,7 +51,7 @@ TEST_F(NetworkTest, TheProductNoticesWhatItReaches) {
         EXPECT_THAT(Run(bad), HasSubstr("proxy: expected off, system or a host with its port")) << bad;
 }
 
-TEST_F(NetworkTest, AProxyThatDemandsALoginBringsAQuestionUntilTheAnswerIsSaved) {
+TEST_F(NetworkTest, AsksForAProxyLoginUntilItIsSaved) {
     Start();
     EXPECT_THAT(Run("proxy login ann secret"), HasSubstr("proxy: the product uses no proxy"));
     Run("proxy gate.example:8080");
@@ -70,7 +70,7 @@ TEST_F(NetworkTest, AProxyThatDemandsALoginBringsAQuestionUntilTheAnswerIsSaved)
     EXPECT_THAT(Run("proxy login ann changed"), HasSubstr("Question: "));
     EXPECT_THAT(Run("refuse"), HasSubstr("There is no login for the proxy"));
     Run("clock +3s");
-    EXPECT_THAT(Run("proxy login ann changed"), HasSubstr("Question: "));  // and the stop ends it
+    EXPECT_THAT(Run("proxy login ann changed"), HasSubstr("Question: "));  // ended by the stop
     Stop();
 
     using namespace std::string_view_literals;
@@ -84,7 +84,7 @@ TEST_F(NetworkTest, AProxyThatDemandsALoginBringsAQuestionUntilTheAnswerIsSaved)
         EXPECT_TRUE(everything.find(password) == everything.npos);
 }
 
-TEST_F(NetworkTest, TheHostsFileIsCuredOfRedirectionsAlone) {
+TEST_F(NetworkTest, RemovesOnlyRedirectionsFromTheHostsFile) {
     constexpr char16_t kHosts[] = u"C:\\Windows\\System32\\drivers\\etc\\hosts";
     Start();
     EXPECT_EQ(Run("hosts"), "The hosts file redirects none of the product's sites.\n");
@@ -95,7 +95,7 @@ TEST_F(NetworkTest, TheHostsFileIsCuredOfRedirectionsAlone) {
     EXPECT_EQ(machine.files().Read(kHosts), plain + mine);
 }
 
-TEST_F(NetworkTest, TheOlderFrameworkHearsOfChangesAndAsks) {
+TEST_F(NetworkTest, ReportsNetworkChangesToTheOlderFramework) {
     using namespace ost;
     Start();
     static std::vector<MessageId> heard;
@@ -109,7 +109,7 @@ TEST_F(NetworkTest, TheOlderFrameworkHearsOfChangesAndAsks) {
     ASSERT_EQ(listener->SetProperty(PropertyId::MessageProcedure, note), ost::sOk);
     ASSERT_EQ(listener->CompleteCreation(), ost::sOk);
     ASSERT_EQ(host().framework->taskManager().Subscribe(MessageClass::Network, false, *listener), ost::sOk);
-    // Not completed: the host's own bridge is the one subscriber.
+    // Not completed, so that the host's own bridge stays the only subscriber.
     ASSERT_EQ(root.CreateObject(kNetDetectBridgeClass, bridge), ost::sOk);
     auto& detection = static_cast<INetDetectBridge&>(*bridge->Implementation());
 
@@ -123,7 +123,7 @@ TEST_F(NetworkTest, TheOlderFrameworkHearsOfChangesAndAsks) {
                                    kNetworkLost, kInternetLost));
 }
 
-TEST_F(NetworkTest, ProbesGoOutAsTheUpdatersAccountOrElseAsTheUser) {
+TEST_F(NetworkTest, ProbesTheNetworkAsTheUpdatersAccountOrTheUser) {
     const std::string runner = machine.accounts().AddUser(u"Runner");
     machine.accounts().SetPassword(u"Runner", u"hush");
     const auto prober = std::make_shared<std::string>();
@@ -153,7 +153,7 @@ TEST_F(NetworkTest, ProbesGoOutAsTheUpdatersAccountOrElseAsTheUser) {
     EXPECT_THAT(Traces(), Not(HasSubstr("hush")));
 }
 
-TEST_F(NetworkTest, TheUpdatersRegionChoosesTheFirstSite) {
+TEST_F(NetworkTest, ProbesASiteInTheUpdatersRegionFirst) {
     Start();
     const tuva::any_struct_t german{tuva::UpdaterFacadeSettings{.region = u"de"}};
     ASSERT_EQ(host().services->SetServiceSettings(u"UpdaterFacadeProxyFactory", german), sOk);
@@ -163,7 +163,7 @@ TEST_F(NetworkTest, TheUpdatersRegionChoosesTheFirstSite) {
     EXPECT_THAT(Traces(), HasSubstr("Successful connection to \"s2.update.norvane.example\""));
 }
 
-TEST_F(NetworkTest, TheDetectorKnowsTheSystemsProxyLocalNamesAndLoginsThatWorked) {
+TEST_F(NetworkTest, FindsTheSystemProxyAndSuccessfulLogins) {
     Start();
     const auto proxyFor = [&](std::u16string_view target) {
         tuva::vector_t<ProxyInfo> proxies;

@@ -1,4 +1,4 @@
-// What a user interface gets from the service, asked for as that user.
+// Tests resources that a user interface requests as its user.
 #include "bl/network/user_resources.h"
 
 #include "testing/product/product_test.h"
@@ -54,7 +54,7 @@ struct UserResourcesTest : ProductTest {
     const string16_t webView = u"C:\\ProgramData\\NorvaneLab\\WebView";
 };
 
-TEST_F(UserResourcesTest, EachUserHasAFreshWebViewFolderOfHisOwnForAsLongAsHeIsThere) {
+TEST_F(UserResourcesTest, CreatesAPrivateWebViewFolderForEachUser) {
     const string16_t mine = FolderOf(u"User"), hers = FolderOf(u"Ann");
     files.Write(mine + u"\\old\\planted", "x");
     files.Write(hers, "a file in its place");
@@ -85,7 +85,7 @@ TEST_F(UserResourcesTest, EachUserHasAFreshWebViewFolderOfHisOwnForAsLongAsHeIsT
     EXPECT_FALSE(files.Exists(hers));
 }
 
-TEST_F(UserResourcesTest, NoLinkLeadsTheServiceElsewhere) {
+TEST_F(UserResourcesTest, NeverFollowsLinksOutOfTheWebViewFolder) {
     const string16_t treasure = u"C:\\Victim\\Common\\" + SidOf(u"User") + u"\\treasure";
     files.Write(treasure, "x");
     Start();
@@ -107,7 +107,7 @@ TEST_F(UserResourcesTest, NoLinkLeadsTheServiceElsewhere) {
     EXPECT_FALSE(files.SecurityOf(u"C:\\Victim").hasDacl);
 }
 
-TEST_F(UserResourcesTest, AUrlIsReservedWhileItsReservationIsHeld) {
+TEST_F(UserResourcesTest, ReservesAUrlUntilItsReservationIsReleased) {
     Start();
     const auto manager = Get<IUserUrlReservationManager>();
     const auto onlyFor = [](const string16_t& sid) { return std::u16string(u"D:(A;;GX;;;" + sid + u")"); };

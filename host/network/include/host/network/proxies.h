@@ -1,4 +1,4 @@
-// The proxies around the machine: host.world.Get<Proxies>().
+// The machine's proxies: host.world.Get<Proxies>().
 #pragma once
 
 #include <map>
@@ -14,12 +14,12 @@ public:
     using Address = network_services::ProxyTarget;
     using Verdict = network_services::CredentialsVerdict;
 
-    // The one of the system's settings. None at first.
+    // The proxy in the system settings; initially none.
     std::optional<Address> systemProxy() const;
     void SetSystemProxy(std::optional<Address> proxy);
 
     void DemandLogin(const Address& proxy, std::u16string_view user, std::u16string_view password);
-    // A proxy that demands no login takes any.
+    // Returns `Valid` for proxies that require no login.
     Verdict Check(const Address& proxy, std::u16string_view user, std::u16string_view password) const;
 
 private:
@@ -30,10 +30,10 @@ private:
 
     mutable std::mutex mutex_;
     std::optional<Address> systemProxy_;
-    std::map<tuva::string16_t, Login> logins_;  // by NameOf
+    std::map<tuva::string16_t, Login> logins_;  // keys from NameOf
 };
 
-// "host:port", in lower case.
+// Returns "host:port" in lowercase.
 tuva::string16_t NameOf(const Proxies::Address& proxy);
 
 }  // namespace host

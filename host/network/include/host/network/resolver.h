@@ -7,7 +7,7 @@ namespace host {
 
 class HostResolver final : public tuva::Implements<tuva::IHostResolver, tuva::ISystemHostResolver> {
 public:
-    // The machine's names come from no server.
+    // The machine uses no DNS servers.
     tuva::result_t RefreshDnsServersList() override { return tuva::sOk; }
     tuva::result_t ResolveHost(std::string_view name, tuva::vector_t<tuva::string8_t>& addresses) override;
     tuva::result_t Resolve(std::u16string_view name, tuva::vector_t<tuva::string8_t>& addresses) override;
