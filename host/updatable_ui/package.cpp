@@ -1,4 +1,4 @@
-// The files of the user interface, and who may replace them.
+// The files of the user interface, their lock, and the state of their updates.
 #include "host/process/package.h"
 
 #include "bl/core/persistent_param.h"
@@ -46,7 +46,7 @@ std::string DescribeUpdate(Console& console) {
 
 struct RestartTeller final : tuva::Implements<IRebootManagerEvents> {
     explicit RestartTeller(std::shared_ptr<Voice> voice) : voice(std::move(voice)) {}
-    // The value only says who has changed them: an update, or the maker's offer of a new interface.
+    // The value only tells whether an update or the vendor's offer of a new interface changed them.
     tuva::result_t OnRebootManagerEvent(std::uint32_t) override {
         return voice->Show(
                    "The user interface needs a restart because its files have changed (ui off, ui on)."),

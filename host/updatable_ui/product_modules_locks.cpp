@@ -35,7 +35,7 @@ private:
 
     const std::shared_ptr<Holds> holds_;
     const tuva::string16_t product_;
-    bool isHeld_ = false;  // under the lock of the holds
+    bool isHeld_ = false;  // guarded by `holds_->mutex`
 };
 
 result_t ProductModulesLocks::GetLock(std::u16string_view productId,

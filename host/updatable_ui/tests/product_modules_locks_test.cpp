@@ -18,7 +18,7 @@ struct ProductModulesLocksTest : ProductTest {
     }
 };
 
-TEST_F(ProductModulesLocksTest, OneHoldsTheFilesOfAProduct) {
+TEST_F(ProductModulesLocksTest, LocksEachProductForOneHolder) {
     auto first = Open();
     const auto second = Open();
     EXPECT_EQ(first->ReleaseHold(), tuva::eInvalidState);
@@ -31,7 +31,7 @@ TEST_F(ProductModulesLocksTest, OneHoldsTheFilesOfAProduct) {
     EXPECT_EQ(Open()->TryAcquire(1), sFalse);
 }
 
-TEST_F(ProductModulesLocksTest, TheStopOfTheHostEndsAWait) {
+TEST_F(ProductModulesLocksTest, CancelsWaitingWhenTheHostStops) {
     const auto first = Open(), second = Open();
     EXPECT_EQ(first->Acquire(), sOk);
     std::thread waiting([&] { EXPECT_EQ(second->Acquire(), tuva::eOperationCancelled); });

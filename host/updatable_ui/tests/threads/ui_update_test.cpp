@@ -39,7 +39,7 @@ std::string Typed(const std::string& value) {
 struct UiUpdateTest : ProductTest {
     UiUpdateTest() {
         Start();
-        Run("clock +90s");  // from then on a user interface counts as ready at once
+        Run("clock +90s");  // from now on, the interface is ready immediately
         old = Page();
         update = {.oldFiles = {{"UI\\main.html", old}}, .newFiles = {{"UI\\main.html", "new"}}};
     }
@@ -64,7 +64,7 @@ struct UiUpdateTest : ProductTest {
     }
     std::string Page() { return machine.files().Read(kPage); }
     bool Traced(const char* pattern) const { return std::regex_search(Traces(), std::regex(pattern)); }
-    // Whose end nobody waits for.
+    // Doesn't wait for the result.
     void LookForOffers() {
         std::ignore = Get<::ipm::IIpmService>()->GetUpdatedCustomizableContentAsync(
             ::ipm::AppConfigSettings::kSerId, nullptr, tuva::Make<Nobody>().get(), nullptr);
@@ -80,7 +80,7 @@ struct UiUpdateTest : ProductTest {
     vesp::UiUpdate update;
 };
 
-TEST_F(UiUpdateTest, IsAppliedUntilItsDayHasCome) {
+TEST_F(UiUpdateTest, AppliesAnUpdateUntilItExpires) {
     EXPECT_EQ(State(), "no update");
     Offer("first");
     EXPECT_THAT(Run("content config update"), HasSubstr(kRestartUi));
@@ -101,7 +101,7 @@ TEST_F(UiUpdateTest, IsAppliedUntilItsDayHasCome) {
     EXPECT_FALSE(machine.files().Exists(PathIn(kUpdates, u"first")));
 }
 
-TEST_F(UiUpdateTest, ADamagedArchiveCostsOnlyTheAttempt) {
+TEST_F(UiUpdateTest, TriesAgainAfterADamagedArchive) {
     Offer("first");
     std::string damaged = update.Archive();
     damaged[damaged.size() / 2] ^= 1;
@@ -116,7 +116,7 @@ TEST_F(UiUpdateTest, ADamagedArchiveCostsOnlyTheAttempt) {
     EXPECT_EQ(Page(), "new");
 }
 
-TEST_F(UiUpdateTest, ReplacesAnyFileButProgramsAndTrustedFilesOnlyIfSigned) {
+TEST_F(UiUpdateTest, RequiresSignaturesForProgramsAndTrustedFiles) {
     const std::string program = winapi::MakeImageFile({.version = "21.26"}),
                       signedProgram = updater::SignImage(program);
     const auto pathOf = [](const std::string& name) {
@@ -146,7 +146,7 @@ TEST_F(UiUpdateTest, ReplacesAnyFileButProgramsAndTrustedFilesOnlyIfSigned) {
     for (const auto& [name, content] : update.newFiles) EXPECT_EQ(read(name), content) << name;
 }
 
-TEST_F(UiUpdateTest, KeepsNewVersionsAwayAndTheUsersWordAboutThem) {
+TEST_F(UiUpdateTest, BlocksNewVersionsButKeepsTheUsersSetting) {
     Offer("first");
     Run("content config update"), Run("ui off"), Run("ui on");
     EXPECT_THAT(Run("newversion"), HasSubstr("new versions are off"));
@@ -158,7 +158,7 @@ TEST_F(UiUpdateTest, KeepsNewVersionsAwayAndTheUsersWordAboutThem) {
     EXPECT_THAT(Run("newversion"), HasSubstr("up to date"));
 }
 
-TEST_F(UiUpdateTest, OneThatACrashFollowsNeverComesAgain) {
+TEST_F(UiUpdateTest, NeverReappliesAnUpdateAfterACrash) {
     Run("reports crash");
     Run("clock +1s");
     Offer("first");
@@ -179,7 +179,7 @@ TEST_F(UiUpdateTest, OneThatACrashFollowsNeverComesAgain) {
     EXPECT_EQ(Page(), "new");
 }
 
-TEST_F(UiUpdateTest, AnUpgradeBringsItsOwnFiles) {
+TEST_F(UiUpdateTest, RemovesTheUpdateWhenTheProductIsUpgraded) {
     Offer("first");
     Run("content config update"), Run("ui off"), Run("ui on");
     ASSERT_EQ(Page(), "new");
@@ -197,7 +197,7 @@ TEST_F(UiUpdateTest, AnUpgradeBringsItsOwnFiles) {
     EXPECT_EQ(Page(), "new");
 }
 
-TEST_F(UiUpdateTest, FilesInUseComeBackWithTheReboot) {
+TEST_F(UiUpdateTest, RestoresFilesInUseAtTheNextReboot) {
     Offer("first");
     Run("content config update"), Run("ui off"), Run("ui on");
     offers->On("/index.json", {.body = R"({"items":[]})"});
@@ -216,7 +216,7 @@ TEST_F(UiUpdateTest, FilesInUseComeBackWithTheReboot) {
     EXPECT_EQ(State(), "no update");
 }
 
-TEST_F(UiUpdateTest, ItsRulesChooseTheInstallations) {
+TEST_F(UiUpdateTest, AppliesOnlyUpdatesWhoseRulesMatch) {
     const std::pair<const char*, bool> rules[] = {
         {R"([{"rule":"InstallType","value":"Migration"}])", false},
         {R"([{"rule":"FeatureUsed","value":"Forever:nothing"}])", false},
@@ -232,7 +232,7 @@ TEST_F(UiUpdateTest, ItsRulesChooseTheInstallations) {
     }
 }
 
-TEST_F(UiUpdateTest, WhatCantBeUnderstoodOrHasPassedIsNoOffer) {
+TEST_F(UiUpdateTest, IgnoresInvalidAndExpiredOffers) {
     const std::tuple<const char*, const char*, bool> offers[] = {
         {"..", "2030-1-1", false},       {"a\\..\\..", "2030-1-1", false}, {"first", "2026-1-5", false},
         {"first", "2030-13-1", false},   {"first", "2030-1", false},       {"first", "tomorrow", false},
@@ -245,7 +245,7 @@ TEST_F(UiUpdateTest, WhatCantBeUnderstoodOrHasPassedIsNoOffer) {
     }
 }
 
-TEST_F(UiUpdateTest, TheProductIsNotUpdatedUnderIt) {
+TEST_F(UiUpdateTest, BlocksProductUpdatesUntilItExpires) {
     const auto updater = Get<product_platform::IUpdateCategoriesProvider>();
     const auto mayUpdate = [&](const char16_t* category) {
         return updater->CheckComponent(category) == tuva::sOk;
@@ -261,7 +261,7 @@ TEST_F(UiUpdateTest, TheProductIsNotUpdatedUnderIt) {
     EXPECT_TRUE(mayUpdate(u"DOV21"));
 }
 
-TEST_F(UiUpdateTest, TheStopEndsADownloadAndTheNextStartBeginsAnew) {
+TEST_F(UiUpdateTest, RestartsACanceledDownloadAtTheNextStart) {
     Offer("first");
     files->On("/data.zip", [&](auto&) { return files->Hold(), LoopbackServer::Reply{}; });
     LookForOffers();
@@ -271,7 +271,7 @@ TEST_F(UiUpdateTest, TheStopEndsADownloadAndTheNextStartBeginsAnew) {
     EXPECT_EQ(Page(), "new");
 }
 
-TEST_F(UiUpdateTest, AServerThatFallsSilentCostsOnlyTheAttempt) {
+TEST_F(UiUpdateTest, TriesAgainAfterAServerStopsResponding) {
     Offer("first");
     files->On("/data.zip", [&](auto&) { return files->Hold(), LoopbackServer::Reply{}; });
     LookForOffers();
@@ -288,7 +288,7 @@ TEST_F(UiUpdateTest, AServerThatFallsSilentCostsOnlyTheAttempt) {
     EXPECT_EQ(Page(), "new");
 }
 
-TEST_F(UiUpdateTest, TheFirstStartWaitsHalfAMinuteForIt) {
+TEST_F(UiUpdateTest, LimitsTheWaitAtTheFirstStart) {
     Run("clock +30s");
     EXPECT_TRUE(Traced("FirstStartDownloadTimeout"));
 }

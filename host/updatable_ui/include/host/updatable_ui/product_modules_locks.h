@@ -1,4 +1,4 @@
-// Who replaces files of a product waits here for who does so already.
+// Lets only one caller at a time replace the files of a product.
 #pragma once
 
 #include <condition_variable>
@@ -19,16 +19,16 @@ public:
 
     tuva::result_t GetLock(std::u16string_view productId,
                            tuva::InterfacePtr<tuva::IProductModulesLock>& lock) override;
-    // For this product; the hold ends with the answer. Throws 0x80000051 when the host stops.
+    // Locks this product until the result is released. Throws 0x80000051 when the host stops.
     tuva::InterfacePtr<tuva::IProductModulesLock> Hold();
-    void Close();  // ends the waits; nobody waits any more
+    void Close();  // cancels all waits, also later ones
 
 private:
     class Lock;
     struct Holds {
         std::mutex mutex;
         std::condition_variable changed;
-        std::set<tuva::string16_t> products;  // that somebody holds
+        std::set<tuva::string16_t> products;  // currently locked
         bool closed = false;
     };
     const std::shared_ptr<Holds> holds_ = std::make_shared<Holds>();
