@@ -45,7 +45,7 @@ CertificateChain ChainOf(X509_STORE_CTX* verification) {
     return chain;
 }
 
-// The library compares the name afterwards.
+// curl checks the server's name afterwards.
 bool LeadsToRootOfMachine(X509_STORE_CTX* verification) {
     const std::shared_ptr<STACK_OF(X509)> roots(sk_X509_new_null(),
                                                 [](auto* list) { sk_X509_pop_free(list, X509_free); });
@@ -73,7 +73,7 @@ public:
         const CURLcode code = Perform();
         tuva::Check(failure_);
         if (Info(CURLINFO_HTTP_CONNECTCODE) == kProxyLoginStatus) answer_.proxyDemandsLogin = true;
-        // The library takes an answer that breaks off within its headers for whole.
+        // curl also reports success if the response ends within its headers.
         const bool whole = code == CURLE_OK && answer_.response.status != 0;
         if (!whole && !IsDetour()) throw tuva::ResultCodeException(ResultOf(code));
         return std::move(answer_);
@@ -102,7 +102,7 @@ private:
         if (!list) list.reset(first);
     }
 
-    // No exception may cross the library: the first one is kept, and the library is told `failed`.
+    // Exceptions can't pass through curl: keeps the first one in `failure_`, and returns `failed`.
     template <class Result, class Action>
     static Result Callback(void* context, Result failed, Action action) {
         auto& self = *static_cast<Connection*>(context);
@@ -111,14 +111,14 @@ private:
         return failed;
     }
 
-    // Every setting that the library would take from the real machine is given.
+    // Sets all options that curl would otherwise take from this computer.
     void SetWay() {
         const std::string loopback = "127.0.0.1:" + std::to_string(way_.loopbackPort);
         Set(CURLOPT_URL, step_.url.text.c_str());
         Set(CURLOPT_NOSIGNAL, 1L);
         Set(CURLOPT_FORBID_REUSE, 1L);
         Set(CURLOPT_CONNECTTIMEOUT_MS,
-            long{std::numeric_limits<int>::max()});  // it would count the real clock
+            long{std::numeric_limits<int>::max()});  // disables a timeout that uses the real clock
         Set(CURLOPT_NOPROXY, "");
         Set(CURLOPT_PROXY, way_.isProxy ? ("http://" + loopback).c_str() : "");
         Set(CURLOPT_SUPPRESS_CONNECT_HEADERS, 1L);
@@ -140,7 +140,7 @@ private:
     void SetTls() {
         Set(CURLOPT_CAINFO, nullptr);
         Set(CURLOPT_CAPATH, nullptr);
-        Set(CURLOPT_SSL_SESSIONID_CACHE, 0L);  // a resumed session would skip the check
+        Set(CURLOPT_SSL_SESSIONID_CACHE, 0L);  // a resumed session would skip the certificate check
         Set(CURLOPT_SSL_VERIFYHOST, step_.verifier ? 0L : 2L);
         Set(CURLOPT_SSL_CTX_DATA, this);
         Set(
@@ -153,7 +153,7 @@ private:
     void SetRequest() {
         Set(CURLOPT_HTTP_VERSION, long{CURL_HTTP_VERSION_1_1});
         for (const std::string& line : step_.headers) Append(headers_, line);
-        Append(headers_, "Expect:");  // which would wait by the real clock
+        Append(headers_, "Expect:");  // disables a wait that uses the real clock
         if (step_.method == HttpMethod::Head) Set(CURLOPT_NOBODY, 1L);
         if (step_.method == HttpMethod::Post) SetBody();
         Set(CURLOPT_HTTPHEADER, headers_.get());
@@ -213,7 +213,7 @@ private:
     static int OnCertificates(X509_STORE_CTX* verification, void* context) {
         return Callback(context, 0, [&](Connection& self) {
             if (!self.IsTrusted(verification)) throw tuva::ResultCodeException(eInvalidPeerCertificate);
-            ERR_clear_error();  // what the check has left there would end the handshake
+            ERR_clear_error();  // errors left by the check would end the handshake
             return 1;
         });
     }
@@ -228,7 +228,7 @@ private:
         return Succeeded(result) && trusted;
     }
 
-    // False ends the exchange: nobody wants the body of a detour, and it might have no end.
+    // Returns false to skip the body of a redirect or login demand, which might be endless.
     bool OnHeader(std::string_view line) {
         if ((headerBytes_ += line.size()) > kMostHeaderBytes)
             throw tuva::ResultCodeException(eUnexpectedNetworkError);
@@ -240,11 +240,11 @@ private:
             return true;
         }
         const long status = Info(CURLINFO_RESPONSE_CODE);
-        if (status < 200) return response.headers.clear(), true;  // the real answer follows
+        if (status < 200) return response.headers.clear(), true;  // the final response follows
         response.status = status;
         response.contentType = HeaderOf(response, "Content-Type");
         if (IsRedirection(status)) answer_.redirection = HeaderOf(response, "Location");
-        // Through a tunnel it is the server that speaks, which has no right to that login.
+        // In a tunnel, this is the server's status, and the server must not get the proxy login.
         answer_.proxyDemandsLogin = status == kProxyLoginStatus && way_.isProxy && !step_.url.secure;
         return !IsDetour();
     }

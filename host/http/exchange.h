@@ -1,4 +1,4 @@
-// One request to one server, and its answer.
+// Sends one request to one server.
 #pragma once
 
 #include "tuva/host/http.h"
@@ -24,7 +24,7 @@ struct Step {
     Waiter::Uptime deadline = Waiter::kNever;
 };
 
-// Where the connection really goes.
+// The real endpoint of the connection.
 struct Way {
     std::uint16_t loopbackPort = 0;
     bool isProxy = false;
@@ -33,12 +33,12 @@ struct Way {
 
 struct Answer {
     HttpResponse response;
-    // With these two the target has got nothing.
+    // If either is set, nothing was written to the target.
     std::string redirection;
     bool proxyDemandsLogin = false;
 };
 
-// Throws what has gone wrong, as a result code.
+// Throws on failure.
 Answer Exchange(const Step& step, const Way& way, const Waiter& waiter, Counters& counters);
 
 }  // namespace host::http

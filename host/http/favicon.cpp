@@ -16,7 +16,7 @@ using Icon = tuva::vector_t<std::uint8_t>;
 struct Answer final : tuva::Implements<IFaviconCallback>, Awaited<Icon> {
     using Awaited::Awaited;
     result_t OnFavicon(result_t result, const Icon& icon) override { return Set(result, icon); }
-    tuva::InterfacePtr<IFaviconDownloader> downloader;  // whose end would cancel
+    tuva::InterfacePtr<IFaviconDownloader> downloader;  // its destructor would cancel the download
 };
 
 std::vector<std::string> WordIcon(const Icon& icon) {

@@ -11,7 +11,7 @@ namespace {
 
 using tuva::result_t;
 
-constexpr std::chrono::seconds kPatience{10};  // then the console takes commands again
+constexpr std::chrono::seconds kPatience{10};  // then the console accepts commands again
 constexpr std::uint32_t kConnectTimeoutMs = 8'000;
 
 std::string WordAnswer(Request& request, const HttpResponse& response) {
@@ -23,7 +23,7 @@ std::string WordAnswer(Request& request, const HttpResponse& response) {
            std::string(url);
 }
 
-// The command answers it, if it comes in time.
+// The result of a fetch, shown by the callback if the command has ended.
 struct Outcome {
     std::mutex mutex;
     bool late = false;
@@ -60,7 +60,7 @@ void Fetch(Console& console, Arguments arguments) {
         fetches.requests.push_back(request);
     }
     console.host.Settle(kPatience);
-    if (!request->AwaitRest(Deadline())) {  // a silent server must not hold up the commands that follow
+    if (!request->AwaitRest(Deadline())) {  // later commands must not wait for a silent server
         Fetches& fetches = console.host.Get<Fetches>();
         std::scoped_lock lock(fetches.mutex);
         std::erase(fetches.requests, request);

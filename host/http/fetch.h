@@ -5,8 +5,8 @@
 namespace host::http {
 
 void Fetch(Console& console, Arguments arguments);
-void FetchIcon(Console& console, Arguments arguments);  // by the product
-// Until each has ended, or waits for the user.
+void FetchIcon(Console& console, Arguments arguments);  // through the product
+// Waits until every fetch has ended or needs a proxy login. Returns false at the deadline.
 bool AwaitFetches(Host& host, Deadline deadline);
 
 }  // namespace host::http

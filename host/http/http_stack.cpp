@@ -34,7 +34,7 @@ public:
         const result_t result = tuva::Guarded(tuva::ModuleTracer(), [&] {
             const auto request =
                 tuva::Make<Request>(stack_->locator, url, params, method, body, target, verifier());
-            controller = request;  // before the callback can look for it
+            controller = request;  // set before the callback can use it
             stack_->Start(
                 request,
                 [client = InterfacePtr(this), callback = InterfacePtr(callback), url = tuva::string16_t(url)](
@@ -55,7 +55,6 @@ public:
         return tuva::sOk;
     }
 
-    // All modes work alike.
     result_t SetMode(std::uint32_t) override { return tuva::sOk; }
 
 private:
@@ -82,7 +81,7 @@ result_t HttpStack::CreateClient(tuva::ClassId clsid, InterfacePtr<IHttpClient>&
 
 void HttpStack::Add(const InterfacePtr<Request>& request, const std::function<std::jthread()>& start,
                     tuva::ClassId client) {
-    std::list<Running> added(1);  // nothing can fail once its thread runs
+    std::list<Running> added(1);  // nothing may fail after the thread has started
     std::scoped_lock lock(mutex_);
     if (closed_) throw tuva::ResultCodeException(tuva::eOperationCancelled);
     running_.remove_if([](const Running& other) { return other.request->HasEnded(); });

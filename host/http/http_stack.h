@@ -10,8 +10,7 @@ class Host;
 
 namespace http {
 
-// Makes the clients, and owns their requests. Each has a thread for as long as it runs, so an idle client has
-// none.
+// Creates HTTP clients, and owns their requests. Only running requests have threads.
 class HttpStack final : public tuva::Implements<IHttpClientFactory> {
 public:
     explicit HttpStack(Host& host);
@@ -19,15 +18,15 @@ public:
 
     tuva::result_t CreateClient(tuva::ClassId clsid, tuva::InterfacePtr<IHttpClient>& client) override;
 
-    // On a new thread, or on the calling one. They throw 0x80000051 once it is closed.
+    // `Start` uses a new thread, `Run` the calling thread. Both throw 0x80000051 after `Close`.
     void Start(const tuva::InterfacePtr<Request>& request, Request::Report report,
                tuva::ClassId client = kDefaultHttpClient);
     void Run(const tuva::InterfacePtr<Request>& request, Request::Report report);
 
-    // Until nothing is under way that the user waits for: updates of the user interface, and requests for
-    // which he has logged in at a proxy. False at the deadline.
+    // Waits for updates of the user interface and for requests that continue after a proxy login. Returns
+    // false at the deadline.
     bool AwaitExpected(Deadline deadline);
-    bool IsLoginAwaited();  // from the user, at a proxy
+    bool IsLoginAwaited();
     // Cancels all requests, and returns after their callbacks.
     void Close();
 
@@ -44,7 +43,7 @@ private:
 
     std::mutex mutex_;
     bool closed_ = false;
-    std::list<Running> running_;  // and those that have ended since the last start
+    std::list<Running> running_;  // the next `Add` removes ended ones
 };
 
 }  // namespace http

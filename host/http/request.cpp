@@ -13,7 +13,7 @@ namespace {
 
 using tuva::result_t;
 
-constexpr int kMostLogins = 5;  // at one proxy
+constexpr int kMostLogins = 5;  // at the same proxy
 
 std::string HeaderLine(const HttpHeader<tuva::string16_t>& header) {
     const std::string name = Narrow(header.name), value = Narrow(header.value);
@@ -21,7 +21,7 @@ std::string HeaderLine(const HttpHeader<tuva::string16_t>& header) {
     if (name.empty() || name.find_first_of(": ;") != name.npos ||
         std::ranges::any_of(name + value, breaksLine))
         throw tuva::InvalidArgumentException();
-    return value.empty() ? name + ";" : name + ": " + value;  // the library's form of an empty one
+    return value.empty() ? name + ";" : name + ": " + value;  // curl's syntax for an empty header
 }
 
 void DropHeaders(Step& step, std::initializer_list<std::string_view> names) {
@@ -50,7 +50,7 @@ void Request::Update(Change change) {
     changed_.notify_all();
 }
 
-// The module's answer, under the request's lock.
+// The module's answer to a login request, guarded by the request's lock.
 class Request::Login final : public tuva::Implements<IProxyCredentialsCallback> {
 public:
     explicit Login(Request& request) : request_(&request) {}
@@ -96,13 +96,13 @@ void Request::Run(Report report) noexcept {
     TUVA_TRACE(tuva::ModuleTracer(), Failed(result) ? 500 : 700)
         << "HTTP request to " << step_.url.host << " ended: " << vpn_client_facade::ResultToString(result)
         << ", status " << response.status;
-    step_ = {};  // a file is closed before its owner hears of the end
+    step_ = {};  // close the caller's files before reporting the end
     std::ignore = tuva::Guarded(tuva::ModuleTracer(), [&] { report(result, response); });
     report = nullptr;
     Update([&] { ended_ = true; });
 }
 
-// Not by the library: every step needs its own route, proxy and check.
+// curl can't follow redirects, because each step needs its own route, proxy, and certificate check.
 HttpResponse Request::FollowRedirects() {
     step_.url = Url::Parse(url_);
     for (int redirects = 0;; ++redirects) {
@@ -117,7 +117,7 @@ HttpResponse Request::FollowRedirects() {
 void Request::Redirect(const Answer& answer) {
     Url next = Url::Parse(answer.redirection, &step_.url);
     if (!next.SameServer(step_.url)) DropHeaders(step_, {"Authorization", "Cookie", "Host"});
-    if (step_.url.secure && !next.secure)  // those of the product's own may name the machine
+    if (step_.url.secure && !next.secure)  // the product's headers may identify the machine
         std::erase_if(step_.headers, [](std::string_view line) { return line.starts_with("X-"); });
     if (step_.method == HttpMethod::Post && answer.response.status < 307) {
         step_.method = HttpMethod::Get;

@@ -1,4 +1,4 @@
-// A request on its whole way: through proxies, their logins and redirects.
+// An HTTP request, including its redirects, proxies, and their logins.
 #pragma once
 
 #include <condition_variable>
@@ -16,18 +16,17 @@ namespace host::http {
 class Request final
     : public tuva::Implements<IHttpRequestController, IHttpRequestProgress, IHttpRedirectInfo> {
 public:
-    // Throws 0x80000046 for a header that can't be sent. A bad URL is a failure of the run.
+    // Throws 0x80000046 if the method or a header is invalid. An invalid URL makes `Run` fail.
     Request(tuva::IServiceLocator& locator, std::u16string_view url, const RequestParams& params,
             const HttpMethod* method, tuva::IIO* body, tuva::IIO* target,
             tuva::InterfacePtr<IServerCertificateVerifier> verifier);
 
-    // Once, on the calling thread. When `report` has returned, the request holds nothing of its caller's any
-    // more.
+    // Runs once, on the calling thread. Releases the caller's objects before the request counts as ended.
     using Report = std::function<void(tuva::result_t result, const HttpResponse& response)>;
     void Run(Report report) noexcept;
 
     bool HasEnded() const;
-    // Until it has ended, or waits for the login of a proxy; false at the deadline.
+    // Waits until the request has ended or needs a proxy login. Returns false at the deadline.
     bool AwaitRest(Deadline deadline) const;
     bool IsAtLogin() const;
     bool HasAskedForLogin() const;
@@ -49,7 +48,7 @@ private:
     template <class Change>
     void Update(Change change);
 
-    tuva::IServiceLocator& locator_;  // until the end
+    tuva::IServiceLocator& locator_;  // valid until the request ends
     const std::uint16_t maxRedirects_;
     Step step_;
     Counters counters_;
@@ -57,7 +56,7 @@ private:
 
     mutable std::mutex mutex_;  // guards the rest
     mutable std::condition_variable changed_;
-    std::string url_;  // of the latest step
+    std::string url_;  // after the redirects so far
     std::thread::id runner_;
     const Login* awaited_ = nullptr;
     bool asked_ = false;

@@ -5,9 +5,9 @@
 
 namespace host::http {
 
-// An http or https URL as the library parses it, so that route, certificate and request all mean one server.
+// An HTTP or HTTPS URL, parsed by curl, so that route, certificate check, and request agree on the server.
 struct Url {
-    // A reference may be relative to a base. Throws 0xA0010003, and 0xA001000C for another scheme.
+    // `text` may be relative to `base`. Throws 0xA0010003 for invalid URLs, and 0xA001000C for other schemes.
     static Url Parse(std::string_view text, const Url* base = nullptr);
 
     bool SameServer(const Url& other) const {
@@ -17,7 +17,7 @@ struct Url {
     std::string text;
     std::string shown;  // without user and password
     bool secure = false;
-    std::string host;  // an IPv6 address without its brackets
+    std::string host;  // IPv6 without brackets
     std::uint16_t port = 0;
 };
 

@@ -10,8 +10,8 @@
 
 namespace host::http {
 
-// The one place where a request sleeps: until a socket is ready, somebody wakes it, or the machine's clock
-// reaches a deadline. It also owns the request's connections.
+// Lets a request sleep until a socket is ready, `Wake` is called, or the machine's clock reaches a deadline.
+// Owns the request's connections.
 class Waiter {
 public:
     using Uptime = winapi::Ticks100ns;
@@ -22,17 +22,17 @@ public:
 
     CURLM* multi() const { return multi_.get(); }
 
-    // Both throw 0x80000051 once it is cancelled, and 0x80000221 at the deadline.
+    // Both throw 0x80000051 after `Cancel`, and 0x80000221 at the deadline.
     void Check(Uptime deadline) const;
     void Wait(Uptime deadline) const;
 
-    // Any thread.
+    // Thread-safe.
     void Wake() const { curl_multi_wakeup(multi()); }
     void Cancel() { cancelled_ = true, Wake(); }
 
 private:
     const std::shared_ptr<CURLM> multi_;
-    const std::shared_ptr<void> jumps_;  // of the clock
+    const std::shared_ptr<void> jumps_;  // subscription to clock jumps
     std::atomic<bool> cancelled_ = false;
 };
 

@@ -1,4 +1,4 @@
-// The module's HttpClient with the real host, checker and servers.
+// Tests `HttpClient` with the real host and loopback servers.
 #include <future>
 
 #include "bl/http/http_client.h"
@@ -33,7 +33,7 @@ struct HttpTest : ProductTest {
         ProductTest::TearDown();
     }
 
-    // A second completion would throw.
+    // Fails if the request completes twice.
     std::future<End> Begin(std::u16string_view url, tuva::IIO* upload = nullptr,
                            tuva::IIO* target = nullptr) {
         if (!client) client.emplace(*host().locator, kDefaultHttpClient, true);
@@ -66,7 +66,7 @@ struct HttpTest : ProductTest {
     std::optional<HttpClient> client;
 };
 
-TEST_F(HttpTest, DownloadsThroughARedirectWithProgress) {
+TEST_F(HttpTest, FollowsRedirectsAndReportsDownloadProgress) {
     Server front("https://my.norvane.example"), store("https://store.example:8443");
     front.On("/get", Server::Redirect("next"));
     front.On("/next", Server::Redirect("https://store.example:8443/a file?x=1", 301));
@@ -94,7 +94,7 @@ TEST_F(HttpTest, DownloadsThroughARedirectWithProgress) {
               End(tuva::eUnspecifiedError, "text/plain", u"https://my.norvane.example/none"));
 }
 
-TEST_F(HttpTest, UploadsAndSendsAgainOnlyWhereARedirectSaysSo) {
+TEST_F(HttpTest, ResendsTheBodyOnlyWhenTheRedirectRequiresIt) {
     Server site("https://my.norvane.example");
     site.On("/moved", Server::Redirect("/report", 307));
     site.On("/report", Server::Redirect("/thanks", 303));
@@ -111,7 +111,7 @@ TEST_F(HttpTest, UploadsAndSendsAgainOnlyWhereARedirectSaysSo) {
     EXPECT_EQ(requests[1].method + " " + requests[2].method, "POST GET");
 }
 
-TEST_F(HttpTest, NeitherACancelNorTheStopWaitsForASilentServer) {
+TEST_F(HttpTest, StopsWaitingForASilentServerWhenCanceled) {
     Server site("https://my.norvane.example");
     site.On("*", [&](auto&) { return site.Hold(), Server::Reply(); });
     Start();
@@ -135,7 +135,7 @@ TEST_F(HttpTest, NeitherACancelNorTheStopWaitsForASilentServer) {
     EXPECT_EQ(download(), tuva::eOperationCancelled);
 }
 
-TEST_F(HttpTest, TrustsAServerOnlyAfterItsOwnCheck) {
+TEST_F(HttpTest, ChecksCertificatesWithAndWithoutTheReputationNetwork) {
     constexpr char kName[] = "my.norvane.example";
     const Certificate root = Certificate::MakeRoot(), middle = root.Issue("Middle", {.authority = true});
     const Certificate stranger = Certificate::MakeRoot();
@@ -182,7 +182,7 @@ TEST_F(HttpTest, TrustsAServerOnlyAfterItsOwnCheck) {
     }
 }
 
-TEST_F(HttpTest, WhateverAServerDoesEndsInOneFailure) {
+TEST_F(HttpTest, ReportsTheReasonForEachFailedRequest) {
     Server site("http://my.norvane.example");
     Server forged("https://forged.example", {Certificate::MakeRoot().Issue("forged.example")});
     site.On("/short", {.length = 100, .stream = [](std::uint64_t offset) { return offset ? "" : "half"; }});
@@ -226,7 +226,7 @@ TEST_F(HttpTest, WhateverAServerDoesEndsInOneFailure) {
     EXPECT_EQ(Fetch(u"http://unknown.example/"), eCouldntConnect);
 }
 
-TEST_F(HttpTest, AProxyThatDemandsALoginBringsAQuestion) {
+TEST_F(HttpTest, AsksTheUserWhenAProxyRequiresALogin) {
     Server proxy("http://gate.example:8080");
     proxy.On("*", [](Server::Request request) -> Server::Reply {
         if (request.headers["proxy-authorization"] != "Basic YW5uOnNlY3JldA==")
@@ -261,7 +261,7 @@ TEST_F(HttpTest, AProxyThatDemandsALoginBringsAQuestion) {
     EXPECT_THAT(Traces(), Not(HasSubstr("secret")));
 }
 
-TEST_F(HttpTest, ALoginReachesOnlyTheProxyThatTheUserWasAskedAbout) {
+TEST_F(HttpTest, SendsALoginOnlyToTheProxyThatAskedForIt) {
     Server work("http://work.example:8080"), cafe("http://cafe.example:3128");
     const auto loginsAt = [](Server& proxy) {
         std::string logins;
@@ -285,7 +285,7 @@ TEST_F(HttpTest, ALoginReachesOnlyTheProxyThatTheUserWasAskedAbout) {
     EXPECT_EQ(loginsAt(cafe), ";Basic Z3Vlc3Q6ZnJlZQ==;");
 }
 
-TEST_F(HttpTest, TheHostsClientSendsHeadersAndCountsTheMachinesClock) {
+TEST_F(HttpTest, SendsHeadersAndTimesOutByTheMachinesClock) {
     Server site("http://my.norvane.example"), other("http://other.example");
     site.On("/away", Server::Redirect("http://other.example/"));
     site.On("/silent", [&](auto&) { return site.Hold(), Server::Reply(); });
@@ -326,7 +326,7 @@ TEST_F(HttpTest, TheHostsClientSendsHeadersAndCountsTheMachinesClock) {
     EXPECT_EQ(Get<IHttpClientFactory>()->CreateClient(tuva::ClassId{1}, none), tuva::eClassNotFound);
 }
 
-TEST_F(HttpTest, FetchGoesWhereHostIniLeadsAndTrustsItsRoots) {
+TEST_F(HttpTest, AppliesRoutesAndTrustedRootsFromHostIni) {
     constexpr char kFetch[] = "fetch https://my.norvane.example/";
     constexpr char kRefused[] = "fetch: the server's certificate is rejected\n";
     const Certificate root = Certificate::MakeRoot();
@@ -353,7 +353,7 @@ TEST_F(HttpTest, FetchGoesWhereHostIniLeadsAndTrustsItsRoots) {
         EXPECT_THROW(ReadHostIni(bad), std::runtime_error) << bad;
 }
 
-TEST_F(HttpTest, AClientMayBelongToItsCallback) {
+TEST_F(HttpTest, AllowsTheCallbackToOwnTheClient) {
     Server site("http://my.norvane.example");
     site.On("/", {.body = "text"});
     Start();
@@ -404,7 +404,7 @@ TEST_F(HttpTest, FindsTheIconOfASite) {
     EXPECT_EQ(Run("favicon nonsense"), "favicon: this isn't a valid URL\n");
 }
 
-TEST_F(HttpTest, TheUserCanLogInAtAProxyOnTheWayToAnIcon) {
+TEST_F(HttpTest, AllowsAProxyLoginWhileFetchingAnIcon) {
     Server work("http://work.example:8080"), cafe("http://cafe.example:3128");
     for (Server* const proxy : {&work, &cafe})
         proxy->On("*", [](const Server::Request& request) {

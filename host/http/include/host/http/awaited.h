@@ -10,8 +10,8 @@
 
 namespace host::http {
 
-// What a callback gets, for the command that waits. If the user has to log in at a proxy before it can come,
-// or has had enough, the command ends, and the lines are shown when it is here.
+// Passes a callback's result to the waiting command. If the user interrupts the command or must log in at a
+// proxy, the command ends, and the result is shown when it arrives.
 template <class T>
 class Awaited {
 public:
@@ -50,8 +50,8 @@ protected:
     }
 
 private:
-    static constexpr std::chrono::seconds kPatience{35};   // a request gives up sooner
-    static constexpr std::chrono::milliseconds kLook{50};  // how often for what ends the wait
+    static constexpr std::chrono::seconds kPatience{35};   // requests time out sooner
+    static constexpr std::chrono::milliseconds kLook{50};  // interval between checks
 
     const std::shared_ptr<Voice> voice_;
     const std::string command_;

@@ -6,7 +6,7 @@
 
 namespace host::http {
 
-// Why a request failed, for a person.
+// Tells users why a request failed.
 std::string WordFailure(tuva::result_t result);
 
 }  // namespace host::http

@@ -6,7 +6,7 @@ class Host;
 
 namespace http {
 
-// Whether a request waits for its user to log in at a proxy. He can't while the console is in a command.
+// Returns whether a request needs a proxy login. The user can't log in while a command runs.
 bool IsLoginAwaited(Host& host);
 
 }  // namespace http
