@@ -67,7 +67,7 @@ void OpenWindow(Console& console, Arguments arguments) {
             "expected the number of a window, such as 1");
     Suite& suite = InstalledSuite(console);
     // Without the agreement, the product would wait in vain.
-    Require(bl::agreements::IsEulaAccepted(*console.host.locator), "the license agreement is not accepted");
+    Require(bl::agreements::IsEulaAccepted(*console.host.locator), "the license agreement isn't accepted");
     Require(tuva::Get<vesp::IHuxUiControl>(*console.host.locator)->Navigate(window),
             "the suite doesn't respond");
     console.Say("The partner suite opens window " + std::to_string(suite.log().windows.back()) + ".");

@@ -141,11 +141,11 @@ void Publish(std::u16string_view component, UpdateFile file, std::istream& conte
         std::max(DateOf(index), tuva::text::Cast<string16_t>(tuva::FormatDateTime(tuva::DateTime::Now())));
     const std::string text = WriteIndex(index), signature = Sign(text);
 
-    Require(ReplaceFile(copy, PathWithin(kPublishedFolder, LocationOf(file))), "the file can't be stored");
+    Require(ReplaceFile(copy, PathWithin(kPublishedFolder, LocationOf(file))), "the file can't be saved");
     // Between these two calls, updaters reject the source. The index is last, because the next call starts
     // from it.
-    Require(SaveFile(indexPath + kSignatureSuffix, signature), "the signature can't be stored");
-    Require(SaveFile(indexPath, text), "the index can't be stored");
+    Require(SaveFile(indexPath + kSignatureSuffix, signature), "the signature can't be saved");
+    Require(SaveFile(indexPath, text), "the index can't be saved");
 }
 
 void UsePublishedFolder(Host& host) {

@@ -40,8 +40,7 @@ TEST_F(VpnRequestsTest, ListsLocationsAfterTheLicenseIsAccepted) {
 }
 
 TEST_F(VpnRequestsTest, RepeatsAFailedRequestUntilTheListArrives) {
-    const std::string failure =
-        "VPN: The request for Regions failed and will be repeated: there is no connection.\n";
+    const std::string failure = "VPN: The request for Regions failed and will be repeated: can't connect.\n";
     RestartWithFailingRegions();
     Run("events on");
     EXPECT_THAT(Run("status"), HasSubstr("Readiness: InfraError\n"));

@@ -165,7 +165,7 @@ const Story kStories[] = {
       {"connect us"},
       {"vpn connectFailure 2"},
       {"set killSwitchEnabled true"},
-      {"connect us", "connect: the VPN doesn't connect"}}},
+      {"connect us", "connect: the VPN can't connect"}}},
     {"ForgetsTheLocationWhenTheNewProviderOffersNone",
      {{"vpn servers []"},
       {"connect us", "RegionIsNotSupported"},  // clears the product's list
@@ -173,7 +173,7 @@ const Story kStories[] = {
       {"provider Pango"},
       {"location", "The chosen location is the optimal location"}}},
     {"ExplainsWhyAConnectionIsRejected",
-     {{"connect"}, {"connect mars", "connect: there is no location .mars."}, {"status", "Connected to"}}},
+     {{"connect"}, {"connect mars", "connect: unknown location .mars."}, {"status", "Connected to"}}},
 };
 
 struct VpnStoriesTest : ProductTest, testing::WithParamInterface<Story> {};
