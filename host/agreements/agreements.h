@@ -5,13 +5,13 @@
 
 namespace host::agreements {
 
-inline constexpr char kCurrentVersion[] = "2026.1";  // of every agreement
+inline constexpr char kCurrentVersion[] = "2026.1";  // version of all agreements
 inline constexpr char16_t kDocumentsFolder[] = u"C:\\Program Files\\Product\\Doc";
 
 licensing::agreements::AgreementsManagerSettings DefaultSettings();
 
 void Install();
-// Hands the answers that a setup has staged to the product. A failure doesn't hinder the start.
+// Registers the answers that setup has staged. Failures are only traced.
 void TakeStagedAnswers(Host& host);
 
 extern const Command kListAgreements, kChangeAgreement, kEulaCommand;

@@ -41,7 +41,7 @@ void ListAgreements(Console& console, Arguments) {
     }
 }
 
-// Null for any other agreement, and while the product doesn't run.
+// Returns null if the agreement isn't a VPN statement, or if the product isn't running.
 tuva::InterfacePtr<vesp::IVpnStatement> FindVpnStatement(Console& console, std::string_view id) {
     const auto provider = tuva::TryGet<vesp::IVpnStatementProvider>(*console.host.locator);
     if (!provider) return nullptr;
@@ -55,8 +55,8 @@ tuva::InterfacePtr<vesp::IVpnStatement> FindVpnStatement(Console& console, std::
     return nullptr;
 }
 
-// Wi-Fi protection that an installation has switched off comes back with its agreement. And of the VPN's
-// providers one counts at a time.
+// Accepting a VPN statement must revoke the others, and accepting `kDozadIdorederiz` must restore Wi-Fi
+// protection that was forced off.
 tuva::result_t SetAccepted(Console& console, std::string_view id, bool accepted) {
     if (const auto statement = FindVpnStatement(console, id)) return statement->SetAccepted(accepted);
     if (id == kDozadIdorederiz)
@@ -65,7 +65,7 @@ tuva::result_t SetAccepted(Console& console, std::string_view id, bool accepted)
     return Service(console)->SetAgreementsAccepted({{tuva::string8_t(id), accepted}});
 }
 
-// After a failed start it isn't there.
+// Does nothing if the product failed to start.
 void LeavePortal(Console& console) {
     using product_platform::ITolkPreinstalledCredentialsRegistration;
     if (const auto portal = tuva::TryGet<ITolkPreinstalledCredentialsRegistration>(*console.host.locator))
@@ -77,12 +77,13 @@ void Answer(Console& console, std::string_view id, bool accepted) {
     const tuva::result_t known = Service(console)->IsAgreementKnown(id);
     RequireReadable(known);
     Require(known == tuva::sOk, "unknown agreement \"" + std::string(id) + "\"");
-    // Without it the VPN doesn't connect. Where else a revocation needs the password, the product asks.
+    // Without the license agreement, the VPN doesn't connect, so revoking it needs the password. For other
+    // agreements, the product asks if necessary.
     if (!accepted && id == kEula)
         RequireApproval(console, huxwend_common::secure_desktop_request_reason::ChangeSettings);
     tuva::result_t result{};
     CallAsUser([&] { result = SetAccepted(console, id, accepted); });
-    // The store may deny access too; but then the answer holds until the stop.
+    // Saving can also fail with this code. But then the agreement is revoked until the product stops.
     const bool refused =
         result == tuva::eAccessDenied && !accepted && Service(console)->IsAgreementAccepted(id) == tuva::sOk;
     Require(!refused, "the change was not confirmed");

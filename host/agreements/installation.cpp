@@ -1,7 +1,8 @@
-// The texts of the agreements, and the acceptance without which nobody gets through a setup.
+// Installs the texts of the agreements, and stages the acceptance of the license agreement, which setup
+// requires.
 //
-// That acceptance is staged once in a machine's life and counts once. Whatever is lost or damaged later must
-// not bring it back over a revocation.
+// The acceptance is staged once per machine and applied once. Lost or damaged data must not undo a later
+// revocation.
 #include "host/process/installation.h"
 
 #include <algorithm>
@@ -25,7 +26,7 @@ using namespace bl::agreements;
 constexpr struct {
     const char16_t* language;
     const char* eula;
-    const char* other;  // after its id
+    const char* other;  // text after the agreement's ID
 } kTexts[] = {
     {u"en", "End User License Agreement\n\nYou may use Norvane VPN on your own machines.\n",
      "\n\nYou may change your answer at any time.\n"},
@@ -47,7 +48,8 @@ void StageEula(winapi::Registry& registry) {
     registry.SetNumber(key, Wide(AgreementsValueName), 1);
 }
 
-// A staged answer is left where it could not be cleared, or where a damaged registry has lost the clearing.
+// Deletes staged answers that are older than a revocation. They remain if clearing them failed, or was lost
+// in a damaged registry.
 void DropStagedBeforeRevocation(licensing::agreements::IAgreementsManager& manager) {
     winapi::Registry& registry = winapi::Machine::Current().registry();
     tuva::vector_t<AgreementAcceptanceFact> answers;
@@ -66,7 +68,8 @@ void DropStagedBeforeRevocation(licensing::agreements::IAgreementsManager& manag
 
 void Install() {
     winapi::Machine& machine = winapi::Machine::Current();
-    // The texts and the storages come later, and so tell of an earlier setup even when the registry doesn't.
+    // Texts and storages are created after staging. If either exists, there was an earlier setup, even if its
+    // registry keys are lost.
     const std::u16string texts = PathIn(kDocumentsFolder, u"vesp");
     if (!machine.files().Exists(texts) && !machine.files().Exists(PathIn(kDataFolder, kStoragesName)))
         StageEula(machine.registry());

@@ -10,7 +10,7 @@ namespace {
 
 using namespace licensing::agreements;
 
-// Sends the history of the user's answers. The product works without it.
+// Runs the task that sends the history of the user's answers. Failures are only traced.
 class StatisticsTask {
 public:
     explicit StatisticsTask(Host& host) : host_(host) {}

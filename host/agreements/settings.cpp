@@ -1,4 +1,4 @@
-// Which agreements the product has, and what needs them.
+// The product's agreements, and the features that require them.
 #include "agreements.h"
 #include "bl/agreements/agreement_ids.h"
 
@@ -45,23 +45,23 @@ AgreementsManagerSettings DefaultSettings() {
         .featureRules =
             {
                 Needs(0x440393A6, {kEula}),              // requests to the VPN service
-                Needs(0xA40F6B9E, {kZeph, kMarketing}),  // the three kinds of usage statistics
+                Needs(0xA40F6B9E, {kZeph, kMarketing}),  // usage statistics, with the next two IDs
                 Needs(0xE609045D, {kZeph, kMarketing}), Needs(0x4449545B, {kZeph, kMarketing}),
-                Needs(0x7AA59017, {kZeph, kMarketing}),  // of messages: "ApplicationButton",
-                Needs(0x46792E81, {kZeph, kMarketing}),  // "ContentRead"
-                Needs(0xFD49709E, {kZeph, kMarketing}),  // and "LicenseNotification",
-                Needs(0x9C360B4E, {kZeph, kMarketing}),  // which all go in the stream "Ipm"
+                Needs(0x7AA59017, {kZeph, kMarketing}),  // messages: "ApplicationButton"
+                Needs(0x46792E81, {kZeph, kMarketing}),  // messages: "ContentRead"
+                Needs(0xFD49709E, {kZeph, kMarketing}),  // messages: "LicenseNotification"
+                Needs(0x9C360B4E, {kZeph, kMarketing}),  // "Ipm", the stream for all three
 
-                // All other streams of statistics. One that isn't listed is never sent, but for the answers
-                // to these agreements.
+                // Other statistics streams. Streams that aren't listed are never sent, except for the answers
+                // to agreements.
                 Needs(0xC7C5DBD5, {kZeph}),  // "ErrorWatch"
                 Needs(0xCFB923FE, {kZeph}),  // "ErrorWatch_TfuHangReason"
                 Needs(0x43BD1E8B, {kZeph}),  // crashes
                 Needs(0x701E6B9A, {kZeph}),  // new versions
                 Needs(0xD387767F, {kZeph}),  // patches
-                Needs(0x664C7D47, {kZeph}),  // the secure browser: passwords,
-                Needs(0x43DEF103, {kZeph}),  // starts
-                Needs(0xD02EEC5E, {kZeph}),  // and edited addresses
+                Needs(0x664C7D47, {kZeph}),  // secure browser: passwords
+                Needs(0x43DEF103, {kZeph}),  // secure browser: starts
+                Needs(0xD02EEC5E, {kZeph}),  // secure browser: edited URLs
             },
         .auxiliaryAgreements =
             {

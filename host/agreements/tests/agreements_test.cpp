@@ -36,7 +36,7 @@ struct AgreementsTest : ProductTest {
     std::string SentAfterRestart() { return Restart(), Run("clock +1s"), Run("statistics"); }
 };
 
-TEST_F(AgreementsTest, ANewMachineHasAcceptedTheLicenceAgreementAndNothingElse) {
+TEST_F(AgreementsTest, AcceptsOnlyTheLicenseAgreementDuringSetup) {
     Start();
     const std::string list = Run("agreements");
     EXPECT_EQ(std::ranges::count(list, '\n'), 13);
@@ -58,7 +58,7 @@ TEST_F(AgreementsTest, ANewMachineHasAcceptedTheLicenceAgreementAndNothingElse) 
               tuva::sOk);
 }
 
-TEST_F(AgreementsTest, ARevokedLicenceAgreementStaysSoAndHoldsTheBalloons) {
+TEST_F(AgreementsTest, HoldsBalloonsWhileTheLicenseAgreementIsRevoked) {
     RevokeEulaAndStop();
     EXPECT_EQ(EulaAfterStart(), kNotAccepted);
     EXPECT_THAT(Run("agreements"), ContainsRegex("Eula +2026.1  revoked "));
@@ -66,10 +66,10 @@ TEST_F(AgreementsTest, ARevokedLicenceAgreementStaysSoAndHoldsTheBalloons) {
     EXPECT_THAT(Run("eula accept"), HasSubstr("hello"));
 }
 
-TEST_F(AgreementsTest, AnAnswerIsSentOnceAfterTheNextStart) {
+TEST_F(AgreementsTest, SendsAnAnswerOnceAfterTheNextStart) {
     Start();
     Run("clock +1s");
-    const std::string first = Run("statistics");  // of the setup
+    const std::string first = Run("statistics");  // contains the answers from setup
     EXPECT_EQ(Run("agreements accept Marketing"), "Marketing is accepted.\n");
     const std::string sent = SentAfterRestart();
     EXPECT_THAT(sent.substr(first.size()), testing::StartsWith("0x1413ab69 {"));
@@ -83,7 +83,7 @@ TEST_F(AgreementsTest, AnAnswerIsSentOnceAfterTheNextStart) {
     EXPECT_EQ(SentAfterRestart(), sent);
 }
 
-TEST_F(AgreementsTest, TheDefaultRulesAndChangedSettingsReachTheManager) {
+TEST_F(AgreementsTest, AppliesDefaultRulesAndChangedSettings) {
     Start();
     const auto allowed = [&](std::uint32_t id) {
         return Get<IFeatureAllowedChecker>()->IsFeatureAllowed(id) == tuva::sOk;
@@ -103,7 +103,7 @@ TEST_F(AgreementsTest, TheDefaultRulesAndChangedSettingsReachTheManager) {
     EXPECT_THAT(Run("agreements"), ContainsRegex("Eula +2027.1  unanswered"));
 }
 
-TEST_F(AgreementsTest, ADamagedOrMissingStoreIsNoConsent) {
+TEST_F(AgreementsTest, TreatsADamagedOrMissingStoreAsNoConsent) {
     RevokeEulaAndStop();
     machine.files().Write(kStore, "damaged");
     EXPECT_EQ(EulaAfterStart(), kNotAccepted);
@@ -113,7 +113,7 @@ TEST_F(AgreementsTest, ADamagedOrMissingStoreIsNoConsent) {
     EXPECT_EQ(EulaAfterStart(), kNotAccepted);
 }
 
-TEST_F(AgreementsTest, ALostRegistryKeyIsNoConsent) {
+TEST_F(AgreementsTest, TreatsAMissingRegistryKeyAsNoConsent) {
     RevokeEulaAndStop();
     machine.registry().Delete(kStaging);
     EXPECT_EQ(EulaAfterStart(), kNotAccepted);
@@ -125,7 +125,7 @@ TEST_F(AgreementsTest, ALostRegistryKeyIsNoConsent) {
     EXPECT_EQ(EulaAfterStart(), kNotAccepted);
 }
 
-TEST_F(AgreementsTest, OnlyAStagedAcceptanceThatIsNewerUndoesARevocation) {
+TEST_F(AgreementsTest, IgnoresAStagedAcceptanceOlderThanTheRevocation) {
     machine.Fail("RegDeleteKeyW", {.error = 5, .about = "Eula"});
     RevokeEulaAndStop();
     ASSERT_TRUE(machine.registry().Exists(PathIn(kStaging, u"Eula")));
@@ -137,18 +137,18 @@ TEST_F(AgreementsTest, OnlyAStagedAcceptanceThatIsNewerUndoesARevocation) {
     EXPECT_EQ(EulaAfterStart(), kAccepted);
 }
 
-TEST_F(AgreementsTest, ASetupThatWasKilledWhileStagingIsFinished) {
+TEST_F(AgreementsTest, CompletesStagingAfterAnInterruptedSetup) {
     machine.registry().Create(PathIn(kStaging, u"Eula"));
     EXPECT_EQ(EulaAfterStart(), kAccepted);
 }
 
-TEST_F(AgreementsTest, WhatCannotBeRegisteredStaysStagedAndHindersNoStart) {
+TEST_F(AgreementsTest, KeepsAStagedAnswerThatCannotBeRegistered) {
     machine.registry().SetText(PathIn(kStaging, u"Eula"), u"Accepted", u"yes");
     EXPECT_EQ(EulaAfterStart(), kNotAccepted);
     EXPECT_TRUE(machine.registry().Exists(PathIn(kStaging, u"Eula")));
 }
 
-TEST_F(AgreementsTest, AnAnswerIsOnTheDiskWhenTheCallReturns) {
+TEST_F(AgreementsTest, SavesAnAnswerBeforeTheCallReturns) {
     Start();
     Run("eula revoke");
     const std::string atTheKill = machine.files().Read(kStore);
@@ -159,7 +159,7 @@ TEST_F(AgreementsTest, AnAnswerIsOnTheDiskWhenTheCallReturns) {
     EXPECT_THAT(Run("agreements"), ContainsRegex("Eula +2026.1  revoked "));
 }
 
-TEST_F(AgreementsTest, ARevocationThatCouldNotBeFlushedIsSavedAtTheStop) {
+TEST_F(AgreementsTest, SavesARevocationAtTheStopWhenFlushingFailed) {
     Start();
     machine.Fail("MoveFileExW", {.error = 112, .times = 2, .about = "363cdee0"});
     EXPECT_THAT(Run("eula revoke"), HasSubstr("this change can't be saved: Out of space"));
@@ -169,7 +169,7 @@ TEST_F(AgreementsTest, ARevocationThatCouldNotBeFlushedIsSavedAtTheStop) {
     EXPECT_EQ(EulaAfterStart(), kNotAccepted);
 }
 
-TEST_F(AgreementsTest, AStoreThatDeniesAccessIsNotTakenForTheUser) {
+TEST_F(AgreementsTest, DistinguishesDeniedStorageAccessFromRefusedPrompts) {
     Start();
     for (const char* command : {"agreements accept Zeph", "agreements revoke Zeph"}) {
         machine.Fail("MoveFileExW", {.error = 5, .times = 2, .about = "363cdee0"});
@@ -181,14 +181,14 @@ TEST_F(AgreementsTest, AStoreThatDeniesAccessIsNotTakenForTheUser) {
     EXPECT_THAT(Run("refuse"), HasSubstr("the change was not confirmed"));
 }
 
-TEST_F(AgreementsTest, AMissingStatisticsTaskIsTraced) {
+TEST_F(AgreementsTest, TracesAMissingStatisticsTask) {
     host().locator->SetInitializer(tuva::ClassId{0xD02D11A3},
                                    [](auto&) { return tuva::eInterfaceNotSupported; });
     Start();
     EXPECT_THAT(Traces(), HasSubstr("The statistics task did not start: 0x8000006b"));
 }
 
-TEST_F(AgreementsTest, TheStatisticsTaskStartsLastAndStopsFirstAndMayFail) {
+TEST_F(AgreementsTest, StartsTheStatisticsTaskLastAndStopsItFirst) {
     struct Task : tuva::Implements<IStatisticSendTask> {
         MOCK_METHOD(tuva::result_t, Start, (tuva::IObject*, ITaskCompletion*), (override));
         MOCK_METHOD(tuva::result_t, Stop, (), (override));
