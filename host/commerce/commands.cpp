@@ -94,7 +94,7 @@ Lines WordOffers(const OfferData& data) {
     return lines;
 }
 
-// Two rows a line. Light modules are the ink, as a terminal is dark.
+// Draws two rows of modules per line. Prints the light modules, because terminals are usually dark.
 Lines DrawCode(const QrCode& code) {
     const int size = static_cast<int>(code.size);
     const auto isDark = [&](int x, int y) {

@@ -22,7 +22,7 @@ QrCode MakeAccountCode(tolk::ITolkClient& client) {
 
     QrCode code{.size = static_cast<std::uint32_t>(symbol->width), .validity = kValidity};
     for (const std::uint8_t module : std::span(symbol->data, code.size * code.size))
-        code.modules.push_back(module & 1);  // the other bits say what it belongs to
+        code.modules.push_back(module & 1);  // bit 0 is the color
     return code;
 }
 
@@ -46,7 +46,7 @@ result_t QrCodeService::RequestQrCode(tolk::ITolkClient* client, bool& completed
         std::ignore = Failed(made) ? receiver->OnQrCodeFailed(made) : receiver->OnQrCode(code);
     };
     return tuva::Guarded(tuva::ModuleTracer(), [&] {
-        std::scoped_lock lock(mutex_);  // Close must not miss it; the client only queues it
+        std::scoped_lock lock(mutex_);  // `Close` must not miss the request, which `Operate` only queues
         if (closed_) return tuva::eOperationCancelled;
         std::erase_if(requests_, [](const auto& request) { return !request->IsRunning(); });
         requests_.reserve(requests_.size() + 1);
@@ -61,7 +61,7 @@ void QrCodeService::Close() {
     const auto requests = std::exchange(requests_, {});
     lock.unlock();
     for (const auto& request : requests) std::ignore = request->Cancel();
-    if (!requests.empty()) client_.AwaitEvents();  // one may be answered just now
+    if (!requests.empty()) client_.AwaitEvents();  // wait for an answer in progress
 }
 
 }  // namespace host

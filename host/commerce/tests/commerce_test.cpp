@@ -30,7 +30,7 @@ struct Heard final : tuva::Implements<IRequestCallback<Payload>> {
 
 constexpr std::uint32_t kForEver = 0xFFFFFFFF;
 
-TEST_F(CommerceTest, TheCatalogIsKeptAndRevalidated) {
+TEST_F(CommerceTest, CachesAndRevalidatesTheCatalog) {
     Start();
     EXPECT_THAT(Run("catalog"), MatchesRegex("catalog: [^\n]*(connect|name)[^\n]*\n"));
 
@@ -60,7 +60,7 @@ TEST_F(CommerceTest, TheCatalogIsKeptAndRevalidated) {
     EXPECT_FALSE(site.requests().at(2).headers.contains("if-none-match"));
 }
 
-TEST_F(CommerceTest, OffersNeedTheirFlagAndAreKeptForADay) {
+TEST_F(CommerceTest, CachesOffersForADayWhenTheirFlagIsOn) {
     host().environment->Set(u"OfferProductMethodUrl", u"https://prices.norvane.example/v2/");
     host().environment->Set(u"LicRenewLumoLinkSpecified", u"1");
     Start();
@@ -99,7 +99,7 @@ TEST_F(CommerceTest, OffersNeedTheirFlagAndAreKeptForADay) {
     EXPECT_EQ(Run("offers renew"), price);
 }
 
-TEST_F(CommerceTest, EveryRequestEndsWhateverTheServerDoes) {
+TEST_F(CommerceTest, EndsEveryRequestWhenTheServerMisbehaves) {
     Start();
     LoopbackServer site("https://static.norvane.example");
     const auto heard = tuva::Make<Heard<ProductCatalog>>();
@@ -136,7 +136,7 @@ TEST_F(CommerceTest, EveryRequestEndsWhateverTheServerDoes) {
     EXPECT_THAT(heard->results, ElementsAre(tuva::eOperationCancelled));
 }
 
-TEST_F(CommerceTest, TheUserCanLogInAtAProxyThatTheCatalogHasToPass) {
+TEST_F(CommerceTest, ContinuesTheCatalogRequestAfterAProxyLogin) {
     LoopbackServer proxy("http://gate.example:8080");
     proxy.On("*", [](const LoopbackServer::Request& request) {
         return Reply{.status = request.headers.contains("proxy-authorization") ? 403 : 407};
@@ -156,7 +156,7 @@ std::vector<std::uint8_t> Encode(const std::string& address, int version) {
     return modules;
 }
 
-TEST_F(CommerceTest, TheQrCodeIsTheAccountsWhenThePortalGivesOne) {
+TEST_F(CommerceTest, DrawsTheAccountsQrCodeWhenThePortalProvidesIt) {
     struct Codes final : tuva::Implements<IQrCodeCallback> {
         result_t OnQrCode(const QrCode& code) override { return all.push_back(code), tuva::sOk; }
         std::vector<QrCode> all;

@@ -1,4 +1,4 @@
-// The simulated portal's QR codes: real ones, of an address with the account's user id.
+// Creates the simulated portal's QR codes, which contain a URL with the account's user ID.
 #pragma once
 
 #include <atomic>
@@ -19,11 +19,11 @@ public:
     tuva::result_t RequestQrCode(tolk::ITolkClient* client, bool& completed, IQrCodeReceiver* receiver,
                                  std::uint32_t options) override;
 
-    // Drops the requests that wait, and refuses new ones. Returns when it holds no receiver any more.
+    // Cancels waiting requests and rejects new ones. Returns after all receivers are released.
     void Close();
 
     enum class Mood { Answers, RefusesAtOnce, FailsLater };
-    std::atomic<Mood> mood = Mood::Answers;  // for tests
+    std::atomic<Mood> mood = Mood::Answers;  // set by tests
 
 private:
     PortalClient& client_;
