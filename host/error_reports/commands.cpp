@@ -42,7 +42,8 @@ std::string Describe(const ReportFileInfo& file) {
            " bytes";
 }
 
-// A listing that fails lets go of it without a call.
+// Receives the list of files. If listing fails, it is released without a call, and the answer is
+// `std::nullopt`.
 class Listing final : public tuva::Implements<IReportFilesCallback> {
 public:
     explicit Listing(std::promise<std::optional<Files>> answer) : answer_(std::move(answer)) {}
@@ -55,7 +56,7 @@ private:
     std::optional<Files> files_;
 };
 
-// Tells of a send while it runs.
+// Shows the progress of sending.
 class Sending final : public tuva::Implements<ISendReportsCallback> {
 public:
     explicit Sending(std::shared_ptr<Voice> voice) : voice_(std::move(voice)) {}
@@ -75,7 +76,7 @@ public:
         return tuva::sOk;
     }
 
-    // Nothing when the send says nothing any more.
+    // Returns `std::nullopt` if there is no progress for `kPatience`.
     std::optional<SendResult> Await() {
         std::unique_lock lock(mutex_);
         for (int known = -1; !result_ && known != told_;) {
@@ -95,13 +96,14 @@ private:
     }
 
     const std::shared_ptr<Voice> voice_;
-    std::mutex mutex_;  // guards the rest
+    std::mutex mutex_;  // guards the members below
     std::condition_variable changed_;
-    int told_ = 0;  // lines
+    int told_ = 0;  // number of progress lines
     std::optional<SendResult> result_;
 };
 
-// Shows what checks find, whenever they come to run. What the user has seen is not found again.
+// Shows the results of checks for crashes, which may run later. Marks them as shown, so that they aren't
+// reported again.
 class Findings final : public tuva::Implements<IErrorReportingEvents, IReportFilesCallback> {
 public:
     explicit Findings(Console& console) : voice_(console.voice), locator_(console.host.locator) {
@@ -125,14 +127,14 @@ public:
     }
 
     std::atomic<int> checks = 0;
-    std::atomic<bool> isAwaited = false;  // by the user, who wants to hear of nothing, too
+    std::atomic<bool> isAwaited = false;  // the user asked, so also report that nothing was found
 
 private:
     const std::shared_ptr<Voice> voice_;
     const tuva::InterfacePtr<tuva::IServiceLocator> locator_;
 };
 
-// An earlier crash keeps its files.
+// Returns an ID that no file name in the folder contains, so that earlier crashes keep their files.
 std::uint32_t UnusedProcessId(const string16_t& folder) {
     std::vector<string16_t> paths;
     std::ignore = tuva::filesystem::CollectFiles(nullptr, folder, paths);
@@ -181,7 +183,7 @@ std::string WordFailure(SendResult result, bool isSent) {
     }
 }
 
-// Sends all files for the user.
+// Sends or packs all report files on behalf of the user.
 void Send(Console& console, ErrorReportRequest request,
           const std::function<result_t(ISendReportsCallback* callback, const ErrorReportRequest& request,
                                        tuva::InterfacePtr<IOperationHandle>& handle)>& start,
@@ -238,7 +240,7 @@ void CheckReports(Console& console, Arguments) {
     const int before = findings.checks;
     findings.isAwaited = true;
     const result_t result = Reports(console)->CheckNewDumps(&findings);
-    if (result != tuva::sOk) findings.isAwaited = false;  // the next one isn't his
+    if (result != tuva::sOk) findings.isAwaited = false;  // the user didn't ask for the next check
     Require(result);
     if (result == tuva::sFalse)
         return console.Say("The product doesn't check now: it is in silent mode or being set up.");

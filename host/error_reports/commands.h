@@ -4,7 +4,7 @@
 
 namespace host::error_reports {
 
-// The user interface looks for crashes when it starts.
+// Makes the user interface check for crashes when it starts.
 void CheckAtStartOfUi(Console& console);
 
 void ListReports(Console& console, Arguments);

@@ -1,4 +1,4 @@
-// Where dumps and traces go, and the settings of the logic that looks after them.
+// Folders for dumps and traces, and the settings and commands for error reports.
 #include "host/process/package.h"
 
 #include "bl/error_reports/error_reports.h"
@@ -15,9 +15,10 @@ namespace {
 
 using namespace error_reporting;
 
-// One folder for both: archives are written to the second, and looked for in the first.
+// %TraceRoot% and %DumpRoot% must be the same, because archives are written to %DumpRoot%, but searched for
+// in %TraceRoot%.
 constexpr char16_t kReportsFolder[] = u"C:\\ProgramData\\NorvaneLab\\Logs";
-// Where the user saves archives. Windows makes it when he first logs on.
+// For the user's archives. Windows creates this folder when the user first logs on.
 constexpr char16_t kDesktop[] = u"C:\\Users\\User\\Desktop";
 constexpr Variable kVariables[] = {
     {u"TraceRoot", kReportsFolder},
@@ -41,7 +42,7 @@ void DefineSettings(Host& host) {
                          &IErrorReporting::Initialize, &IErrorReporting::Initialize);
 }
 
-// The logic gets its settings when the host first asks for it, and removes no old file until then.
+// Gets the logic, so that it receives its settings. Until then, it doesn't remove old files.
 void HandOverSettings(Host& host) {
     tuva::InterfacePtr<IErrorReporting> logic;
     std::ignore = TUVA_TRY(host.tracer.get(), tuva::GetInterfaceNoThrow(*host.locator, logic));

@@ -44,7 +44,7 @@ string16_t DescribeMachine(bool withProcesses) {
     return text;
 }
 
-// Its arguments: SYXLAUNCH /filename="BASE" /eula=1 /l=LEVEL. The text goes to BASE.txt.
+// Expects the arguments SYXLAUNCH /filename="BASE" /eula=1 /l=LEVEL, and writes to BASE.txt.
 winapi::DWORD Run(const winapi::Program& program) {
     const auto option = [&](std::u16string_view name) {
         for (const std::u16string& argument : program.arguments)

@@ -1,4 +1,4 @@
-// "syx.exe", the tool that describes the machine for a report.
+// Installs "syx.exe", the tool that describes the machine in error reports.
 #pragma once
 
 namespace host::error_reports {

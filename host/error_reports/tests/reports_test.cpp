@@ -1,4 +1,4 @@
-// Crashes, their files and the support's archive in the whole product.
+// Tests crash reports and archives for support with the whole product.
 #include <cstdio>
 
 #include "bl/core/persistent_param.h"
@@ -47,7 +47,7 @@ struct ReportsTest : ProductTest {
     }
 };
 
-TEST_F(ReportsTest, ACrashIsNamedOnceAndItsFilesGoAfterAWeek) {
+TEST_F(ReportsTest, ReportsACrashOnceAndDeletesItsFilesAfterAWeek) {
     EXPECT_EQ(Run("reports check"), "No new crash dumps.\n");
     EXPECT_THAT(Run("reports crash"), HasSubstr("qmx.exe.1234.dmp"));
     EXPECT_EQ(Run("reports check"),
@@ -66,7 +66,7 @@ TEST_F(ReportsTest, ACrashIsNamedOnceAndItsFilesGoAfterAWeek) {
     EXPECT_EQ(Run("reports"), "No report files.\n");
 }
 
-TEST_F(ReportsTest, TheUserInterfaceLooksForCrashesWhenItStarts) {
+TEST_F(ReportsTest, ChecksForCrashesWhenTheUserInterfaceStarts) {
     Run("reports crash");
     Run("clock +1m");
     EXPECT_THAT(Restart(), HasSubstr("qmx.exe has crashed in bl_vesp.dll.\n"));
@@ -78,7 +78,7 @@ TEST_F(ReportsTest, TheUserInterfaceLooksForCrashesWhenItStarts) {
     EXPECT_EQ(Run("ui on"), "The user interface is running.\n");
 }
 
-TEST_F(ReportsTest, TheCheckWaitsForTheInternetAlsoAtTheStop) {
+TEST_F(ReportsTest, PostponesTheCheckUntilTheInternetIsAvailable) {
     Run("reports crash");
     Run("net off");
     EXPECT_THAT(Run("reports check"), HasSubstr("it needs Internet access"));
@@ -89,21 +89,21 @@ TEST_F(ReportsTest, TheCheckWaitsForTheInternetAlsoAtTheStop) {
     EXPECT_THAT(Run("reports check"), HasSubstr("it needs Internet access"));
 }
 
-TEST_F(ReportsTest, TheUserGetsTheTracesOnHisDesktop) {
+TEST_F(ReportsTest, PacksTracesOnTheUsersDesktop) {
     Run("reports crash");
     const std::string path =
         "C:\\Users\\User\\Desktop\\SupportTraces-Norvane VPN-21.26.1.404-2026-1-5-9-0-0.zip";
     ASSERT_EQ(Run("reports traces"), path + "\n");
     EXPECT_THAT(Unzip("-t", path), HasSubstr("No errors detected"));
     std::string names = Unzip("-Z1", path);
-    std::ranges::replace(names, '/', '\\');  // it may speak the way of its own system
+    std::ranges::replace(names, '/', '\\');  // unzip may convert the separators
     EXPECT_EQ(names,
               "ProductTraces\\qmx.exe.1234.dmp\nProductTraces\\qmx.exe.1234.dmp.stat\nProductTraces\\" +
                   kTrace + "\n");
     EXPECT_THAT(Run("reports traces"), HasSubstr("can't be created"));
 }
 
-TEST_F(ReportsTest, ACrashIsSentToTheMakerOnceItsServerTakesIt) {
+TEST_F(ReportsTest, KeepsReportFilesUntilTheServerAcceptsThem) {
     vesp::LoopbackServer maker("https://reports.norvane.example");
     maker.On("/config.xml",
              {.body = R"(<config><Product name="VESP" version="21.0-21.99"><Report type="product">
@@ -130,13 +130,13 @@ TEST_F(ReportsTest, ACrashIsSentToTheMakerOnceItsServerTakesIt) {
     EXPECT_THAT(Unzip("-p", "C:\\sent.zip' 'sysinfo.txt"), HasSubstr("Computer: TESTPC"));
 }
 
-TEST_F(ReportsTest, TheUserPacksReportsWithoutAServer) {
+TEST_F(ReportsTest, PacksReportsWithoutAServer) {
     Run("reports crash");
     EXPECT_THAT(Run("reports pack C:\\Users\\User\\Desktop\\report.zip"), HasSubstr("Successful\n"));
     EXPECT_THAT(Unzip("-t", "C:\\Users\\User\\Desktop\\report.zip"), HasSubstr("No errors detected"));
 }
 
-TEST_F(ReportsTest, ATraceGoesWithAReportAndStaysWhileItIsWritten) {
+TEST_F(ReportsTest, KeepsATraceThatIsStillBeingWritten) {
     Run("traces on");
     const std::string trace = Run("reports").substr(13);
     const std::string name = trace.substr(0, trace.find(','));
@@ -149,7 +149,7 @@ TEST_F(ReportsTest, ATraceGoesWithAReportAndStaysWhileItIsWritten) {
     EXPECT_EQ(Run("reports"), "No report files.\n");
 }
 
-TEST_F(ReportsTest, TheLogOfAFailedRemovalGoesWhenTheUserAgrees) {
+TEST_F(ReportsTest, SendsTheLogOfAFailedUninstallationWhenTheUserAgrees) {
     vesp::LoopbackServer maker("https://reports.norvane.example");
     maker.On("/config.xml", {.body = R"(<config><Product name="VESP"><Report type="setup">
         <server url="https://reports.norvane.example/in/" chance="1"/></Report></Product></config>)"});
@@ -173,7 +173,7 @@ TEST_F(ReportsTest, TheLogOfAFailedRemovalGoesWhenTheUserAgrees) {
                                HasSubstr("It failed.")));
 }
 
-TEST_F(ReportsTest, WindowsHearsWhenTheUserSwitchesDumpWriting) {
+TEST_F(ReportsTest, ConfiguresWindowsWhenDumpWritingIsTurnedOnOrOff) {
     constexpr char16_t kKey[] =
         u"HKLM\\SOFTWARE\\Microsoft\\Windows\\Windows Error Reporting\\LocalDumps\\qmx.exe";
     const winapi::Registry& registry = machine.registry();
@@ -188,7 +188,7 @@ TEST_F(ReportsTest, WindowsHearsWhenTheUserSwitchesDumpWriting) {
               std::string(reinterpret_cast<const char*>(kLogs), sizeof(kLogs)));
 }
 
-TEST_F(ReportsTest, ChosenSettingsReachTheLogicAndAreKept) {
+TEST_F(ReportsTest, AppliesAndKeepsChangedSettings) {
     using namespace error_reporting;
     machine.files().Write(u"C:\\Own\\OWN.dumpwriter.log", "x");
     const ErrorReportingSettings settings{.naming = {{u"OWN", u"OWN"}}, .locations = {{u"C:\\Own"}}};
