@@ -15,7 +15,7 @@ void Serve(Host& host) {
     host.Serve<FlagTable>();
 }
 
-// As the module sees it.
+// Shows the flag as the module sees it.
 void SayFlag(Console& console, const std::string& name) {
     const auto flags = tuva::Get<IFeatureFlags>(*console.host.locator);
     const tuva::result_t enabled = flags->IsFeatureEnabled(name);

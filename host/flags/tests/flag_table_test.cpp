@@ -13,7 +13,7 @@ struct FlagTableTest : ProductTest {
     }
 };
 
-TEST_F(FlagTableTest, IsKeptOnTheMachine) {
+TEST_F(FlagTableTest, KeepsFlagsAcrossRestarts) {
     Start();
     EXPECT_EQ(Ask("a"), "missing");
     for (const auto& [name, value] : {std::pair("a", "0"), {"a", "1"}, {"b", "true"}, {"c", "1280"}})
@@ -22,7 +22,7 @@ TEST_F(FlagTableTest, IsKeptOnTheMachine) {
     EXPECT_EQ(Ask("a") + Ask("b") + Ask("c") + Ask("A"), "ononoffmissing");
 }
 
-TEST_F(FlagTableTest, AnswersAlikeInEveryWay) {
+TEST_F(FlagTableTest, ReturnsConsistentValuesThroughEveryFunction) {
     Start();
     const auto flags = Get<tuva::IHostFeatureFlags>();
     tuva::InterfacePtr<tuva::IFeatureFlagsSnapshot> before;
@@ -41,7 +41,7 @@ TEST_F(FlagTableTest, AnswersAlikeInEveryWay) {
     EXPECT_EQ(before->GetValue("a"), "");
 }
 
-TEST_F(FlagTableTest, TheModuleFollowsIt) {
+TEST_F(FlagTableTest, PassesChangesToTheModule) {
     Start();
     EXPECT_EQ(Run("flag"), "No flags are set.\n");
     EXPECT_EQ(Run("flag vesp.bl.WgMtuSize"), "vesp.bl.WgMtuSize is off and has no value.\n");
@@ -60,7 +60,7 @@ TEST_F(FlagTableTest, TheModuleFollowsIt) {
     EXPECT_EQ(Run("flag"), "a is on, with the value \"1\".\n" + answer);
 }
 
-TEST_F(FlagTableTest, AChangeThatFailedHasNotHappened) {
+TEST_F(FlagTableTest, KeepsTheOldValueWhenSavingFails) {
     Start();
     machine.Fail("MoveFileExW", {.error = 112, .times = 2, .about = "00000001"});
     EXPECT_ANY_THROW(host().Get<FlagTable>().Set("a", "1"));

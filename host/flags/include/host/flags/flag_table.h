@@ -1,4 +1,4 @@
-// The machine's feature flags. No server sets them here: whoever runs the host does.
+// The feature flags of the machine. The console sets them, not a server.
 #pragma once
 
 #include <map>
@@ -14,19 +14,19 @@ namespace host {
 
 class Host;
 
-// host.Get<FlagTable>(). Empty on a new machine. Any thread.
+// Returned by host.Get<FlagTable>(). Initially empty. Thread-safe.
 class FlagTable final : public tuva::Implements<tuva::IHostFeatureFlags> {
 public:
     using Flags = std::map<std::string, std::string, std::less<>>;
 
     explicit FlagTable(Host& host);
 
-    static Flags Read(tuva::IStorage& area);  // the host's own
+    static Flags Read(tuva::IStorage& area);  // `area` is the host's own storage area
     static bool IsOn(std::string_view value) { return value == "1" || value == "true"; }
 
-    // Subscribers hear of a change. Throws when it can't be stored; nothing has changed then.
+    // Notifies subscribers of changes. If a change can't be stored, throws and changes nothing.
     void Set(std::string_view name, std::string_view value);
-    std::shared_ptr<const Flags> flags() const;  // as they are now
+    std::shared_ptr<const Flags> flags() const;  // an immutable snapshot
 
     tuva::result_t IsEnabled(std::string_view name) override;
     tuva::result_t GetSwitch(std::string_view name, bool& value, bool& present) override;
@@ -40,7 +40,7 @@ private:
     const tuva::InterfacePtr<tuva::IStorage> storage_;
     Events<tuva::IHostFeatureFlagsEvents>& events_;
     mutable std::mutex mutex_;
-    std::shared_ptr<const Flags> flags_;  // replaced, never changed
+    std::shared_ptr<const Flags> flags_;  // replaced as a whole, never modified
 };
 
 }  // namespace host
