@@ -1,4 +1,5 @@
-// The product's data file and its tool for adapters; the other programs of the machine.
+// Installs the product's data file and its tool for network adapters, and provides commands for other
+// applications.
 #include "host/process/package.h"
 
 #include "bl/vpn_features/application_provider.h"
@@ -28,7 +29,7 @@ constexpr char kDataFile[] = R"(<?xml version="1.0" encoding="utf-8"?>
 
 void Install() {
     InstallFile(PathIn(kDataRoot, u"Bases"), u"vesp.xms", Pack(kDataFile));
-    // The emulated machine never has an adapter twice.
+    // The tool has nothing to do, because the emulated machine never has duplicate adapters.
     winapi::Machine::Current().processes().AddProgram(PathIn(kProductFolder, u"x64\\netcfg.exe"),
                                                       [](const winapi::Program&) { return 0; });
 }

@@ -1,4 +1,4 @@
-// The installation in the running product.
+// Tests the installation with the running product.
 #include "host/process/installation.h"
 
 #include <cstdlib>
@@ -30,7 +30,7 @@ struct InstallationTest : ProductTest {
         return "'" + machine.files().NativePath(path).string() + "'";
     }
 
-    // What a program that shares no code with ours makes of the text.
+    // Converts the text with an external program, which shares no code with the product.
     std::string Filtered(std::string_view text, const std::string& command) {
         machine.files().Write(u"C:\\in", text);
         EXPECT_EQ(std::system((command + " <" + Quoted(u"C:\\in") + " >" + Quoted(u"C:\\out")).c_str()), 0);
@@ -60,7 +60,7 @@ struct InstallationTest : ProductTest {
     }
 };
 
-TEST_F(InstallationTest, TheIdStaysTheHostsFollowTheFileAndAdaptersAreCleanedOncePerBoot) {
+TEST_F(InstallationTest, ReadsHostsFromTheDataFileAndCleansAdaptersOncePerBoot) {
     Start();
     const std::string start = "Installation ID: " + IdWith("") +
                               "\nDiscovery: https://discovery.norvane.example\n"
@@ -89,7 +89,7 @@ TEST_F(InstallationTest, TheIdStaysTheHostsFollowTheFileAndAdaptersAreCleanedOnc
     EXPECT_EQ(Cleanings(), 2);
 }
 
-TEST_F(InstallationTest, TheProductSaysWhoItIsAndWhatRunsBesideIt) {
+TEST_F(InstallationTest, ReportsProductInformationAndOtherApplications) {
     Start();
     EXPECT_EQ(Run("apps"), "No other applications are running.\n");
     for (int i = 0; i < 2; ++i)
@@ -114,7 +114,7 @@ TEST_F(InstallationTest, TheProductSaysWhoItIsAndWhatRunsBesideIt) {
     EXPECT_EQ(std::string(tuva::text::Utf16ToUtf8(id)), IdWith("more"));
 }
 
-TEST_F(InstallationTest, UsersPlantNothingThatTheServiceTrustsAndReadNoSecrets) {
+TEST_F(InstallationTest, ProtectsTheDataFolderFromUsers) {
     Start();
     Run("password set anna secret");
     Run("proxy corp.example:8080");
@@ -147,7 +147,7 @@ TEST_F(InstallationTest, UsersPlantNothingThatTheServiceTrustsAndReadNoSecrets) 
     EXPECT_GT(files, 5);
 }
 
-TEST_F(InstallationTest, TakesOverNoDataThatAUserPreparedBeforeTheFirstStart) {
+TEST_F(InstallationTest, IgnoresDataThatAUserCreatedBeforeTheFirstStart) {
     const std::u16string updater = PathIn(kDataFolder, u"Updater"),
                          planted = PathIn(kProductFolder, u"x.dll");
     machine.accounts().RunAs(
@@ -156,18 +156,18 @@ TEST_F(InstallationTest, TakesOverNoDataThatAUserPreparedBeforeTheFirstStart) {
     const tuva::string16_t list(PathIn(updater, u"replaced.dat"));
     EXPECT_EQ(SaveStore(list, "pending\tBases\t" + std::string(tuva::text::Utf16ToUtf8(planted)) + "\tx\n"),
               sOk);
-    EXPECT_TRUE(ForgetStores(list));  // a user can't write to that part of the registry
+    EXPECT_TRUE(ForgetStores(list));  // users can't register stores in the registry
     Start();
     EXPECT_FALSE(machine.files().Exists(planted));
 
-    // An upgrade keeps the settings, whoever owns them.
+    // Existing settings are kept even if a user owns the folder.
     Run("locale de");
     machine.files().SetSecurity(kCompanyDataRoot, {.owner = "S-1-5-21-1-1-1-1001"});
     Restart();
     EXPECT_THAT(Run("locale"), HasSubstr("language is de"));
 }
 
-TEST_F(InstallationTest, AnUpdateBringsNewHostsButOnlyWithTheLicenceAgreement) {
+TEST_F(InstallationTest, UpdatesHostsOnlyWithTheLicenseAgreement) {
     Start();
     tuva::InterfacePtr<vesp::IVpnServicesData> data;
     ASSERT_EQ(Get<vesp::IUpdatableBase>()->GetVpnServicesData(data), sOk);
