@@ -19,7 +19,7 @@ const Page kPages[] = {
     {"neutral", "0F2B6C11-5A0D-4E27-9C1B-6D3A1F7E0003", "0F2B6C11-5A0D-4E27-9C1B-6D3A1F7E0103", "VPN", ""},
 };
 
-// Of 8 x 8 points.
+// PNG files of 8 x 8 pixels, in Base64.
 constexpr std::string_view kBlueShield =
     "iVBORw0KGgoAAAANSUhEUgAAAAgAAAAIAQMAAAD+wSzIAAAABlBMVEX///8fb+uXBXurAAAA"
     "F0lEQVR42mP4z/Cf4TnDYSBMY7BhkAAANNsFJthWEB8AAAAASUVORK5CYII=";
@@ -34,7 +34,7 @@ std::string Html(const std::string& title, const std::string& text) {
            "</h1>\n<p>" + text + "</p>\n";
 }
 
-// A "*" stands for the best locale that has the file.
+// In paths, "*" stands for the best locale that has the file.
 std::string Contents(const Page& page) {
     const auto type = std::to_string(static_cast<std::uint32_t>(::ipm::UiPageContainer::kSerId));
     return R"({"contents": [{"content": {"type": )" + type + R"(, "value": {"contentId": ")" +
@@ -58,7 +58,7 @@ void InstallDefaultContent() {
     }
     files.push_back({folder + "template\\templates.json", kTemplates});
     files.push_back({folder + "template\\template.htm", Html("VPN", "")});
-    InstallFolder(PathIn(kDataFolder, u"ipm"), Readers::Users);  // user interfaces show its pages
+    InstallFolder(PathIn(kDataFolder, u"ipm"), Readers::Users);  // user interfaces read the pages there
     InstallFile(kDataFolder, u"ipm\\ipm.cab", winapi::MakeCabinet(files));
 }
 

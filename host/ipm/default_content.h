@@ -2,7 +2,7 @@
 
 namespace host::ipm {
 
-// The cabinet with the pages and pictures that the product is shipped with.
+// Installs the cabinet with the pages and pictures that are shipped with the product.
 void InstallDefaultContent();
 
 }  // namespace host::ipm

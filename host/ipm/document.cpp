@@ -14,7 +14,8 @@ using tuva::result_t;
 using tuva::sOk;
 
 constexpr std::int64_t kLeastSeconds = 60;
-constexpr std::int64_t kMostSeconds = std::numeric_limits<std::uint32_t>::max() / 1000;  // as milliseconds
+// Callers get the time in 32-bit milliseconds.
+constexpr std::int64_t kMostSeconds = std::numeric_limits<std::uint32_t>::max() / 1000;
 
 class DownloadedContent final : public tuva::Implements<ipm_pdk::IContent, ipm_pdk::IContentState> {
 public:
@@ -42,7 +43,8 @@ private:
     const tuva::string16_t folder_;
 };
 
-// A member of another kind throws: a filter that was taken for absent would hold for everybody.
+// Returns `otherwise` if the member is missing. Throws if it has the wrong type, because content with an
+// ignored filter would apply to everyone.
 template <class T>
 T Member(IStorage& node, std::string_view name, T otherwise = {}) {
     InterfacePtr<IStorage> child;

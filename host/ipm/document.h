@@ -1,12 +1,12 @@
-// What the server offers, as one JSON document:
+// The server's content, as one JSON document:
 //
 //   {"secondsTillNextRequest": 3600,
-//    "items": [{"id": "00112233-4455-6677-8899-AABBCCDDEEFF", "locale": "de", "filter":
-//    "OsInfo.PlatformBits=64",
-//               "readState": 1, "content": {"type": 643774956, "value": {"settings": []}}}]}
+//    "items": [{"id": "00112233-4455-6677-8899-AABBCCDDEEFF", "locale": "de", "readState": 1,
+//               "filter": "OsInfo.PlatformBits=64",
+//               "content": {"type": 643774956, "value": {"settings": []}}}]}
 //
-// Only "items", "id" and "content" are needed. The type is a serialization id, or a text that the module
-// turns into one.
+// Only "items", "id", and "content" are required. The type is a serialization ID, or text that the module
+// converts to one.
 #pragma once
 
 #include <chrono>
@@ -19,7 +19,7 @@ namespace host::ipm {
 struct Document {
     struct Item {
         tuva::SerId type;
-        tuva::string16_t locale;  // empty: all
+        tuva::string16_t locale;  // empty: all locales
         tuva::string8_t filter;
         tuva::InterfacePtr<ipm_pdk::IContent> content;
     };
@@ -28,7 +28,7 @@ struct Document {
     std::vector<Item> items;
 };
 
-// Throws for a damaged document. An item that can't be read is left out, with a trace.
+// Throws if the document is damaged. Traces and skips items that can't be read.
 Document ReadDocument(const tuva::ObjectEnvironment& environment, std::string_view text,
                       const tuva::string16_t& cacheFolder);
 

@@ -7,8 +7,8 @@
 
 namespace host::ipm {
 
-// One GET over https, of at most 16 MB. Redirections fail: one of their steps might be plain http.
-// `done` is called once, on a thread of the HTTP client, unless this throws.
+// Downloads up to 16 MB over HTTPS. Redirects fail, because they might lead to plain HTTP. Unless this
+// function throws, it calls `done` once, on a thread of the HTTP client.
 using DownloadDone = std::function<void(tuva::result_t result, tuva::string8_t body)>;
 tuva::InterfacePtr<network_services::IHttpRequestController> StartDownload(tuva::IServiceLocator& locator,
                                                                            std::u16string_view url,

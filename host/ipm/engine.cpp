@@ -22,7 +22,7 @@ constexpr char16_t kStatisticsStream[] = u"Ipm";
 class Task final : public tuva::Implements<tuva::IRunnable> {
 public:
     explicit Task(std::function<void()> work) : work_(std::move(work)) {}
-    // What it holds of the module is gone when it returns.
+    // Releases the module's objects before it returns.
     int Run() override { return Failed(tuva::Guarded(tuva::ModuleTracer(), std::exchange(work_, nullptr))); }
 
 private:
@@ -67,13 +67,13 @@ Engine::Engine(Host& host)
 
 void Engine::Start(const ipm_pdk::IpmSettings& settings) {
     auto document = std::make_shared<Document>();
-    // A module that stops no longer names the folder, but may still have statistics.
+    // A stopping module no longer sets the folder, but may still start the engine to send statistics.
     if (!settings.customFolder.empty())
         Check(LoadStore(StoreIn(settings.customFolder), [&](std::string_view text) {
             *document = ReadDocument(environment_, text, settings.customFolder);
             return true;
         }));
-    filters_.Value(ipm_pdk::kLocalizationParam);  // to know a new one from it
+    filters_.Value(ipm_pdk::kLocalizationParam);  // cached, so that `InvalidateParams` detects changes
     {
         std::scoped_lock lock(mutex_);
         settings_ = settings;
@@ -143,12 +143,12 @@ result_t Engine::InvalidateParams(const tuva::vector_t<tuva::string8_t>& names) 
 
 // --- Updates
 
-// The one document holds every type, so a request joins the transfer that is under way.
+// One document contains all types, so new requests join the transfer in progress.
 result_t Engine::UpdateContent(std::uint32_t, std::span<const tuva::SerId>,
                                ipm_pdk::IUpdateCallback* callback, InterfacePtr<tuva::IObject>& handle) {
     if (!callback) return tuva::eInvalidArgument;
     return tuva::Guarded(tracer(), [&] {
-        // Held while the transfer starts, so that neither its end nor the stop misses it.
+        // Locked while the transfer starts, so that neither `Complete` nor `Close` misses it.
         std::scoped_lock lock(mutex_);
         if (closed_) return tuva::eOperationCancelled;
         if (settings_.customFolder.empty()) return tuva::eNotInitialized;
@@ -193,7 +193,7 @@ std::chrono::seconds Engine::Take(std::uint64_t transfer, std::string_view body)
 
     auto document = std::make_shared<const Document>(ReadDocument(environment_, body, folder));
     const std::chrono::seconds tillNextRequest = document->tillNextRequest;
-    if (transfer < taken_) return tillNextRequest;  // a later request has overtaken it
+    if (transfer < taken_) return tillNextRequest;  // a later transfer has already been applied
     Check(SaveStore(StoreIn(folder), body));
     taken_ = transfer;
     lock.lock();
@@ -213,19 +213,19 @@ result_t Engine::SubscribeToContentUpdates(tuva::SerId type, std::u16string_view
             std::scoped_lock lock(mutex_);
             subscriptions_.push_back(std::move(subscription));
         }
-        TellLater();  // of what has changed between these two steps
+        TellLater();  // reports changes between `Select` and `push_back`
     });
 }
 
 result_t Engine::UnsubscribeFromContentUpdates(ipm_pdk::IContentUpdatesSubscriber* subscriber) {
-    const InterfacePtr held(subscriber);  // it isn't destroyed under the lock
+    const InterfacePtr held(subscriber);  // prevents its destruction under the lock
     std::scoped_lock lock(mutex_);
     const auto isHis = [&](const auto& subscription) { return subscription->subscriber == held; };
     return std::erase_if(subscriptions_, isHis) > 0 ? sOk : tuva::eNotFound;
 }
 
 void Engine::TellLater() {
-    std::scoped_lock lock(mutex_);  // so that Close waits for the task
+    std::scoped_lock lock(mutex_);  // ensures that `Close` waits for the task
     if (!closed_) Post([this] { TellSubscribers(); });
 }
 

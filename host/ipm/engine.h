@@ -15,16 +15,16 @@ class StatisticsFile;
 
 namespace ipm {
 
-// Downloads the server's document when the module asks for that, keeps it, and says what of it applies.
-// Documents are taken, and subscribers told, on one thread of its own, outside the lock.
+// Downloads the server's document when the module requests it, stores it, and selects the content that
+// applies. Reads documents and notifies subscribers on its own thread, outside the lock.
 class Engine final : public tuva::Implements<ipm_pdk::IIpmComponent, ipm_pdk::IContentUpdatesService,
                                              ipm_pdk::IIpmParamsManager> {
 public:
     explicit Engine(Host& host);
 
-    // Throws when the stored document is there and can't be read now.
+    // Throws if the stored document exists but can't be read now.
     void Start(const ipm_pdk::IpmSettings& settings);
-    // Cancels the transfers, and returns after their callbacks. Nobody is told anything from then on.
+    // Cancels all transfers and waits for their callbacks. Subscribers aren't notified afterwards.
     void Close();
     bool AwaitTransfers(Deadline deadline);
 
@@ -46,13 +46,13 @@ private:
         tuva::SerId type;
         tuva::string16_t locale;
         tuva::InterfacePtr<ipm_pdk::IContentUpdatesSubscriber> subscriber;
-        ipm_pdk::Contents known;  // of the engine's thread, once it is in the list
+        ipm_pdk::Contents known;  // once subscribed, used only on the engine's thread
     };
     using Subscriptions = std::vector<std::shared_ptr<Subscription>>;
     struct Transfer {
         tuva::InterfacePtr<network_services::IHttpRequestController> request;
         std::vector<tuva::InterfacePtr<ipm_pdk::IUpdateCallback>> waiting;
-        bool hasEnded = false;  // but for those who wait
+        bool hasEnded = false;  // only the callbacks may still be running
     };
 
     ipm_pdk::Contents Select(tuva::SerId type, std::u16string_view locale);
@@ -69,12 +69,12 @@ private:
     StatisticsFile& statistics_;
     Filters filters_;
     tuva::InterfacePtr<tuva::IThreadPool> thread_;
-    std::uint64_t taken_ = 0;  // the transfer whose document is in force; of the engine's thread
+    std::uint64_t taken_ = 0;  // the transfer that provided `document_`; used only on the engine's thread
 
-    std::mutex mutex_;  // guards the rest
+    std::mutex mutex_;  // guards the members below
     std::condition_variable transferEnded_;
     ipm_pdk::IpmSettings settings_;
-    std::shared_ptr<const Document> document_;  // null before the start
+    std::shared_ptr<const Document> document_;  // null before `Start`
     Subscriptions subscriptions_;
     std::map<std::uint64_t, Transfer> transfers_;
     std::uint64_t lastTransfer_ = 0;

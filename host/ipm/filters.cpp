@@ -11,7 +11,7 @@ using tuva::FieldType;
 using tuva::variant_t;
 using tuva::VariantType;
 
-// Empty for a field that is absent, a list, or of a kind that filters don't speak of.
+// Returns an empty variant if the field is missing, a list, or of a type that filters don't support.
 variant_t FieldOf(const variant_t& value, std::string_view name) {
     const auto* const structure = value.Get<tuva::any_struct_t>();
     if (!structure || !*structure) return {};
@@ -66,9 +66,9 @@ variant_t Filters::Value(std::string_view name) {
     if (!provider) return {};
     if (const tuva::result_t result = provider->GetParam(name, value);
         Failed(result) && result != tuva::eNotFound)
-        return {};  // the next filter tries again
+        return {};  // not cached, so the next filter tries again
     lock.lock();
-    if (refreshes == refreshes_) values_.emplace(name, value);  // else it may be out of date already
+    if (refreshes == refreshes_) values_.emplace(name, value);  // otherwise, the value may be outdated
     return value;
 }
 

@@ -8,26 +8,27 @@
 
 namespace host::ipm {
 
-// Filters over the module's parameters: "Localization=de&OsInfo.Version.Major=10". Any thread.
+// Evaluates filters on the module's parameters, such as "Localization=de&OsInfo.Version.Major=10".
+// Thread-safe.
 //
-// Some parameters cost the module a file or a start, so each is asked for when a filter first names it, and
-// kept until the module says that it has changed.
+// For some parameters, the module reads files or creates logics. So each is requested when a filter first
+// uses it, and cached until the module reports a change.
 class Filters {
 public:
     explicit Filters(tuva::IServiceLocator& locator) : locator_(locator) {}
 
-    // An empty filter holds. One that can't be read, or names an absent parameter, doesn't.
+    // Returns true for empty filters, and false for invalid filters and missing parameters.
     bool Hold(std::string_view filter);
 
-    tuva::variant_t Value(std::string_view name);  // empty: absent
-    // Asks again, if it was asked before. True when it has another value now.
+    tuva::variant_t Value(std::string_view name);  // empty if missing
+    // Requests a cached value again. Returns true if it has changed.
     bool Refresh(std::string_view name);
 
 private:
     bool HoldsTerm(std::string_view term);
 
     tuva::IServiceLocator& locator_;
-    std::mutex mutex_;  // never held while the module is asked
+    std::mutex mutex_;  // never locked while calling the module
     std::map<std::string, tuva::variant_t, std::less<>> values_;
     std::uint64_t refreshes_ = 0;
 };

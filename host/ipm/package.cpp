@@ -17,7 +17,7 @@ using namespace ::ipm;
 using tuva::InterfacePtr;
 using tuva::result_t;
 
-constexpr std::chrono::seconds kPatience{30};  // then the console takes commands again
+constexpr std::chrono::seconds kPatience{30};  // then the console accepts commands again
 
 void DefineSettings(Host& host) {
     host.services->Define(Named(ipm_pdk::kIpmService, tuva::any_struct_t(ipm_pdk::IpmSettings())));

@@ -51,7 +51,7 @@ struct Listener final : tuva::Implements<ipm_pdk::IContentUpdatesSubscriber, ipm
 
 struct ContentTest : ProductTest {
     void Offer(std::string document) { server->On("/index.json", {.body = std::move(document)}); }
-    // The ids of the listed items.
+    // Returns the IDs of the listed items, or the console's answer if there are none.
     std::string List(std::string_view command) {
         const std::string said = Run(command), mark = R"({"contentId":")";
         std::string ids;
@@ -69,7 +69,7 @@ struct ContentTest : ProductTest {
     std::optional<LoopbackServer> server{kOrigin};
 };
 
-TEST_F(ContentTest, NewsAreKeptAndFollowTheLanguageAndTheAgreement) {
+TEST_F(ContentTest, KeepsNewsAndSelectsItByLanguage) {
     Start();
     EXPECT_EQ(Run("content news"), "No content of this type.\n");
     Offer(Index({Item(kNewsType, R"({"items":[{"contentId":"a"},{"contentId":"b","disableShow":true},
@@ -96,7 +96,7 @@ TEST_F(ContentTest, NewsAreKeptAndFollowTheLanguageAndTheAgreement) {
     EXPECT_EQ(List("content 0xA232DC45"), "a c d ");
 }
 
-TEST_F(ContentTest, FlagsAndThePortalsOfferArriveUnlessTheNetworkIsMetered) {
+TEST_F(ContentTest, UpdatesFlagsUnlessTheNetworkIsMetered) {
     Start();
     Offer(Index({Item("643774956", R"({"contentId":"flags","settings":[{"type":3811464479,
                      "value":{"serviceKey":1164384386,"flags":[{"name":"userDnsServer","value":"192.0.2.7"}]}}]})"),
@@ -119,7 +119,7 @@ TEST_F(ContentTest, FlagsAndThePortalsOfferArriveUnlessTheNetworkIsMetered) {
     EXPECT_THAT(Run("statistics"), HasSubstr("Ipm {\"Contents\":[\"a\"]}\n"));
 }
 
-TEST_F(ContentTest, ABadAnswerLeavesWhatWasThere) {
+TEST_F(ContentTest, KeepsOldContentWhenAnUpdateFails) {
     Start();
     Offer(Index({OneNews("old")}));
     ASSERT_EQ(List("content news update"), "old ");
@@ -159,14 +159,14 @@ TEST_F(ContentTest, ABadAnswerLeavesWhatWasThere) {
     EXPECT_EQ(Run("content news"), "No content of this type.\n");
 }
 
-TEST_F(ContentTest, TheEngineChoosesByLocaleAndFilterAndElseTakesTheDefaults) {
+TEST_F(ContentTest, SelectsContentByLocaleAndFilterOrUsesDefaults) {
     Start();
     Offer(Index({
         OneNews("tag", R"("locale":"en-US",)"),
         OneNews("language", R"("locale":"en",)"),
         Filtered("both", "OsInfo.Version.Major=10&Localization=en-US"),
         Filtered("optional", "ApplicationVersion.Patch="),
-        // These don't apply,
+        // These don't apply.
         OneNews("x", R"("locale":"en-GB",)"),
         Filtered("x", "OsInfo.Platform=1&OsInfo.Platform=2"),
         Filtered("x", "OsInfo.Platform=1x"),
@@ -175,7 +175,7 @@ TEST_F(ContentTest, TheEngineChoosesByLocaleAndFilterAndElseTakesTheDefaults) {
         Filtered("x", "Agreements.agreements.T=Eula"),
         Filtered("x", "TolkUserId="),
         Filtered("x", "Unknown="),
-        // and these can't be read.
+        // These can't be read.
         OneNews("x", R"("filter":["Localization=de"],)"),
         Item("1", "{}"),
         Item(kNewsType, R"({"disableShow":"perhaps"})"),
@@ -203,9 +203,9 @@ TEST_F(ContentTest, TheEngineChoosesByLocaleAndFilterAndElseTakesTheDefaults) {
     EXPECT_EQ(List("content news update"), "language ");
 }
 
-TEST_F(ContentTest, TheShippedPageComesInTheBestLocaleAndOutlivesItsCabinet) {
+TEST_F(ContentTest, ShowsTheShippedPageInTheBestLocale) {
     server.reset();
-    // Its files, which the user interface finds and reads.
+    // Returns the page's files, after checking that users can read them.
     const auto list = [&] {
         const std::string said = Run("content 0xEAB9A3E3"), mark = "file:///";
         std::string files;
@@ -235,7 +235,7 @@ TEST_F(ContentTest, TheShippedPageComesInTheBestLocaleAndOutlivesItsCabinet) {
     EXPECT_THAT(Traces(), HasSubstr("Not a cabinet"));
 }
 
-TEST_F(ContentTest, SubscribersHearOfChangesOnlyAndTheStopEndsATransfer) {
+TEST_F(ContentTest, NotifiesSubscribersOnlyOfChanges) {
     Start();
     const auto listener = tuva::Make<Listener>();
     ASSERT_EQ(
