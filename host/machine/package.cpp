@@ -1,4 +1,4 @@
-// What happens to the machine.
+// Commands that change the machine, such as its clock, power state, and disk.
 #include "host/process/package.h"
 
 #include <charconv>
@@ -24,7 +24,7 @@ namespace {
 
 using namespace std::chrono_literals;
 
-// "+2h", "+30m", "+10s"
+// Accepts "+2h", "+30m", or "+10s".
 winapi::Ticks100ns ParseDuration(std::string_view text) {
     std::int64_t number = 0;
     if (text.starts_with('+')) text.remove_prefix(1);
@@ -39,8 +39,9 @@ winapi::Ticks100ns ParseDuration(std::string_view text) {
     throw std::runtime_error("expected a duration, such as +2h, +30m, or +1d");
 }
 
-// The product lives through all that falls due on the way. On a busy machine that takes long; but what waits
-// for the clock itself is waited for only once.
+// Moves the clock from deadline to deadline, so that the product handles everything in order. A busy computer
+// may need up to 10 seconds for that. If it takes longer, something may be waiting for the clock itself, so
+// the next wait is short.
 void LiveThrough(Host& host, winapi::Ticks100ns time) {
     winapi::Clock& clock = winapi::Machine::Current().clock();
     bool settled = true;
@@ -56,11 +57,11 @@ void LiveThrough(Host& host, winapi::Ticks100ns time) {
 }
 
 struct Sleep {
-    bool isDeep = false;  // from "suspend" to "wake"
+    bool isDeep = false;  // set by "suspend", cleared by "wake"
 };
 
 void MoveClock(Console& console, Arguments arguments) {
-    // Tasks keep their times in 32 bits, which run out a few years later.
+    // Tasks store times in 32 bits, which overflow a few years later.
     const auto latest = tuva::DateTime::FromEpochSeconds(4'102'444'800);
     winapi::Clock& clock = winapi::Machine::Current().clock();
     const winapi::Ticks100ns by = ParseDuration(arguments[0]);
@@ -116,7 +117,7 @@ void SwitchDriver(Console& console, Arguments arguments) {
     console.Say(on ? "The tunnel driver starts on demand." : "The tunnel driver is disabled.");
 }
 
-// Where Windows keeps whether programs may learn the location.
+// Windows stores here whether programs can access the location.
 constexpr char16_t kLocationKey[] =
     u"HKLM\\SOFTWARE\\Microsoft\\Windows\\CurrentVersion\\CapabilityAccessManager\\ConsentStore\\location";
 
