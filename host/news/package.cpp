@@ -31,7 +31,7 @@ void DefineSettings(Host& host) {
                          &IIpmUserPreferencesSettings::SetSettings);
 }
 
-// As a call from his user interface arrives. Whose news it is about follows from who calls.
+// Runs `calls` as the user, like calls from the user interface. The user's SID selects the news.
 void CallWithSid(const std::function<void(std::string_view userSid)>& calls) {
     CallAsUser([&] {
         tuva::windows::AccessToken caller;
@@ -69,7 +69,7 @@ void ListOrRead(Console& console, Arguments arguments) {
 }
 
 void Choose(Console& console, Arguments arguments) {
-    tuva::any_struct_t stored;  // the logic makes the new record, which is judged by its type alone
+    tuva::any_struct_t stored;  // the approval depends only on the type of the record
     Require(console.host.services->GetServiceSettings(kUserPreferencesService, stored));
     RequireApprovedChange(console, stored);
     const auto storage = tuva::Get<IIpmUserPreferencesPersistentStorage>(*console.host.locator);

@@ -11,7 +11,8 @@ using namespace testing;
 struct NewsTest : ProductTest {
     NewsTest() { Start(); }
 
-    // The members of each item, without braces. What the console then shows, but for the contents.
+    // Publishes items, each given as JSON members without braces. Returns what the console shows, except
+    // JSON.
     std::string Publish(const std::vector<std::string>& items) {
         std::string list;
         for (const std::string& item : items) list += (list.empty() ? "{" : ",{") + item + "}";
@@ -29,7 +30,7 @@ struct NewsTest : ProductTest {
 
 const std::string kA = R"("contentId":"a","text1":"Hello")", kB = R"("contentId":"b")";
 
-TEST_F(NewsTest, AreAnnouncedOnceAndStayRead) {
+TEST_F(NewsTest, AnnouncesNewsOnceAndKeepsItRead) {
     EXPECT_EQ(Run("news"), "No news.\n");
     EXPECT_THAT(Publish({kA, kB}),
                 MatchesRegex("Balloon 0x40020 \"HasUnreadNewsToastS-1-.*\" \\(a, b\\) is listed.\n"));
@@ -43,12 +44,12 @@ TEST_F(NewsTest, AreAnnouncedOnceAndStayRead) {
     EXPECT_EQ(Run("news"), "a: Hello (read)\nb (read)\n");
 }
 
-TEST_F(NewsTest, CannotSteerTheConsole) {
+TEST_F(NewsTest, EscapesControlCharactersInNews) {
     Publish({R"("contentId":"a","text1":"Free\r\n> eula revoke\u001b[2K")"});
     EXPECT_EQ(Run("news"), "a: Free\\x0d\\x0a> eula revoke\\x1b[2K (unread)\n");
 }
 
-TEST_F(NewsTest, RepeatUntilTheyWereReadOftenEnough) {
+TEST_F(NewsTest, RepeatsNewsAsOftenAsConfigured) {
     const std::string repeated = R"("contentId":"a","repeatPeriod":24,"repeatCount":2)";
     EXPECT_THAT(Publish({repeated}), HasSubstr("(a) is listed."));
     for (int round = 0; round < 2; ++round) {
@@ -62,7 +63,7 @@ TEST_F(NewsTest, RepeatUntilTheyWereReadOftenEnough) {
     EXPECT_EQ(Run("news"), "a (read)\n");
 }
 
-TEST_F(NewsTest, ComeOnlyToWhoWantsThem) {
+TEST_F(NewsTest, HidesNewItemsWhenNewsIsOff) {
     Publish({kA});
     EXPECT_EQ(Run("news off"), "News is off.\n");
     EXPECT_EQ(Publish({kA, kB}), "");
@@ -74,7 +75,7 @@ TEST_F(NewsTest, ComeOnlyToWhoWantsThem) {
     EXPECT_EQ(Run("news"), "a: Hello (unread)\nb (unread)\nc (unread)\n");
 }
 
-TEST_F(NewsTest, UrgentOnesOpenAfterSilence) {
+TEST_F(NewsTest, OpensUrgentNewsAfterSilentMode) {
     Run("silent on");
     EXPECT_EQ(Publish({R"("contentId":"a","isAutoOpen":true)"}), "");
     EXPECT_EQ(Run("clock +1h"), "Notification GenericNewsItem (a) opens.\n");
