@@ -17,7 +17,7 @@ std::string Balloons::Texts::InBrackets(const tuva::any_struct_t& record) const 
     return text == byType.end() ? "" : " (" + text->second(record) + ")";
 }
 
-// What is shown of one queue.
+// Shows the items of one queue.
 template <class Events, class Queue>
 class Balloons::View : public tuva::Implements<Events> {
 public:
@@ -37,7 +37,7 @@ protected:
     const UiSessionId ui_;
     const std::shared_ptr<Voice> voice_;
     const Texts texts_;
-    std::mutex mutex_;  // keeps the lines in the order of the queue
+    std::mutex mutex_;  // keeps the output in the order of the queue
     std::set<std::string> shownTags_;
 };
 
@@ -96,7 +96,7 @@ std::shared_ptr<void> Balloons::Open(UiSessionId ui) const {
     tuva::Check(source->Subscribe(view.get()));
     std::shared_ptr<void> end(nullptr,
                               [source, view](void*) { std::ignore = source->Unsubscribe(view.get()); });
-    std::ignore = view->OnQueueNotEmpty();  // what waited was announced before it listened
+    std::ignore = view->OnQueueNotEmpty();  // shows items that were queued before `Subscribe`
     return end;
 }
 
@@ -126,7 +126,7 @@ void PushOrRevoke(Console& console, Arguments arguments) {
 
 void SayOrBeginSilence(Console& console, Arguments arguments) {
     tuva::IServiceLocator& product = *console.host.locator;
-    if (!arguments.empty())  // nothing else begins a silent period
+    if (!arguments.empty())  // the only way to start silent mode
         tuva::Check(tuva::Get<bl::module::IInstallAnnouncer>(product)->AnnounceInstallation(
             InstallReason::SilentUpdate));
     console.Say(tuva::Get<IBalloonSilentMode>(product)->IsSilent() ? "Silent mode is on."

@@ -1,4 +1,4 @@
-// What the user interface tells of its user, who doesn't want to be disturbed meanwhile.
+// A command that tells the product when not to disturb the user, as the user interface would.
 #include "bl/notifications/quiet_modes.h"
 #include "bl/notifications/ui_sessions.h"
 #include "host/console/console.h"

@@ -1,4 +1,4 @@
-// Questions to the user, asked as a logic would.
+// Commands to ask the user questions, as a logic would, and to answer them.
 #include "host/console/console.h"
 #include "host/notifications/question_window.h"
 #include "host/security/approval.h"
@@ -8,7 +8,7 @@ namespace {
 
 using namespace product_platform;
 
-// What the command "ask" asks.
+// A question from the command "ask".
 struct PlainQuestion {
     tuva::string8_t text;
     tuva::string8_t answer;

@@ -1,4 +1,4 @@
-// Which notifications the user can choose about, and the command for it.
+// The notifications that the user can hide, and the command for it.
 #include "host/process/settings.h"
 
 #include "bl/ipm/news_items.h"
@@ -14,19 +14,19 @@ namespace {
 
 using namespace product_platform;
 
-// What opens in the product's window is known by the type of its record.
+// For notifications in the product's window, the ID is the type of the record.
 constexpr auto kNews = static_cast<std::uint32_t>(ipm::GenericNewsItem::kSerId);
 constexpr auto kSurvey = static_cast<std::uint32_t>(bl::vpn_features::SurveyMessageBox::kSerId);
 constexpr auto kSegment = static_cast<std::uint32_t>(bl::vpn_features::SwitchedZephSegmentParams::kSerId);
 
-// One that is missing here is shown whatever the user has chosen.
+// Notifications that are missing here are always shown, whatever the user has chosen.
 constexpr std::uint32_t kKnownNotifications[] = {
     kTestNotification, 0x30065, 0x3006B, 0x300CC, 0x300CF, 0x300D0, 0x300D6,  0x300E0, 0x300E1,
     0x300E2,           0x30964, 0x40020, 0x40028, 0x4002E, 0x40043, 0x40069,  0x400C9, 0x400CE,
     0x400D5,           0x400D7, 0x400DC, 0x400DF, kNews,   kSurvey, kSegment,
 };
 
-// A file may know others: of an older version, or those that are always shown.
+// Ignores other notifications in the file, from older versions or with no choice for the user.
 void RestoreKnownNotifications(NotificationSettings& imported, const NotificationSettings& own) {
     auto known = own.entries;
     for (NotificationSettingEntry& entry : known) {
@@ -51,7 +51,7 @@ void SayOrChoose(Console& console, Arguments arguments) {
     const auto service = tuva::Get<INotificationSettingsService>(product);
     const std::string what = arguments.empty() ? "" : arguments[0];
     if (!what.empty()) {
-        tuva::any_struct_t stored;  // the service makes the new record, which is judged by its type alone
+        tuva::any_struct_t stored;  // the approval depends only on the type of the record
         tuva::Check(console.host.services->GetServiceSettings(kNotificationSettingsService, stored));
         RequireApprovedChange(console, stored);
     }

@@ -10,7 +10,7 @@ const std::string kHello = "Balloon 0x40000 \"hello\" pops up.\n";
 
 using BalloonsTest = ProductTest;
 
-TEST_F(BalloonsTest, AppearAndAreTakenDown) {
+TEST_F(BalloonsTest, ShowsAndRevokesABalloon) {
     Start();
     EXPECT_EQ(Run("balloon hello"), kQueued + kHello);
     EXPECT_EQ(Run("balloon hello revoke"), "Balloon \"hello\" is taken down.\n");
@@ -21,7 +21,7 @@ struct Weather {
     TUVA_RECORD(Weather, 0x12345679, sky)
 };
 
-TEST_F(BalloonsTest, HaveTheWordsOfTheirFolder) {
+TEST_F(BalloonsTest, ShowsTheDescriptionOfARecord) {
     using namespace product_platform;
     console().Get<Balloons>().Describe<Weather>([](const Weather& weather) { return weather.sky; });
     Start();
@@ -31,14 +31,14 @@ TEST_F(BalloonsTest, HaveTheWordsOfTheirFolder) {
     EXPECT_EQ(Settle(), "Balloon 0x40000 (rain) pops up.\n");
 }
 
-TEST_F(BalloonsTest, WaitForAUserInterface) {
+TEST_F(BalloonsTest, HoldsBalloonsUntilAUserInterfaceStarts) {
     Start();
     Run("ui off");
     EXPECT_EQ(Run("balloon hello"), kQueued);
     EXPECT_EQ(Run("ui on"), "The user interface is running.\n" + kHello);
 }
 
-TEST_F(BalloonsTest, WaitForTheEndOfSilenceUnlessUrgent) {
+TEST_F(BalloonsTest, HoldsBalloonsDuringSilentModeUnlessForced) {
     Start();
     Run("silent on");
     Run("clock +30m");
@@ -50,7 +50,7 @@ TEST_F(BalloonsTest, WaitForTheEndOfSilenceUnlessUrgent) {
     EXPECT_EQ(Run("silent"), "Silent mode is off.\n");
 }
 
-TEST_F(BalloonsTest, WaitForTheLicenceAgreement) {
+TEST_F(BalloonsTest, HoldsBalloonsUntilTheLicenseAgreementIsAccepted) {
     Start();
     Run("eula revoke");
     Restart();
@@ -58,7 +58,7 @@ TEST_F(BalloonsTest, WaitForTheLicenceAgreement) {
     EXPECT_EQ(Run("eula accept"), "The license agreement is accepted.\n" + kHello);
 }
 
-TEST_F(BalloonsTest, WaitWhileTheUserIsBusy) {
+TEST_F(BalloonsTest, HoldsBalloonsWhileTheUserIsBusy) {
     Start();
     for (const auto& [activity, mode] :
          {std::pair("game", "ProductGamingMode"), {"fullscreen", "ProductFullDndMode"}}) {

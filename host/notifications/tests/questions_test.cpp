@@ -7,7 +7,7 @@ namespace {
 
 using QuestionsTest = ProductTest;
 
-TEST_F(QuestionsTest, AreShownOneAfterTheOther) {
+TEST_F(QuestionsTest, ShowsOneQuestionAtATime) {
     Start();
     EXPECT_EQ(Run("ask Restart now?"), "Question: Restart now?\n");
     EXPECT_EQ(Run("ask Really?"), "");
@@ -16,7 +16,7 @@ TEST_F(QuestionsTest, AreShownOneAfterTheOther) {
     EXPECT_EQ(Run("answer yes"), "answer: no question is open\n");
 }
 
-TEST_F(QuestionsTest, WaitForTheNextUserInterface) {
+TEST_F(QuestionsTest, KeepsQuestionsForTheNextUserInterface) {
     Start();
     Run("ask Tea?");
     Run("ui off");
@@ -33,7 +33,7 @@ struct Order {
     TUVA_RECORD(Order, 0x12345678, milk)
 };
 
-TEST_F(QuestionsTest, AreAskedAndAnsweredInTheWordsOfTheirFolder) {
+TEST_F(QuestionsTest, UsesTheDescribedQuestionAndAnswers) {
     using namespace product_platform;
     struct Waiter final : tuva::Implements<IActionRequestCallback> {
         tuva::result_t OnRequestCompleted(tuva::result_t, const tuva::any_struct_t& answer) override {

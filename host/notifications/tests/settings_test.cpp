@@ -7,7 +7,7 @@ struct NotificationChoicesTest : ProductTest {
     bool PopsUp() { return Run("balloon hello").find("pops up") != std::string::npos; }
 };
 
-TEST_F(NotificationChoicesTest, AHiddenOneStaysHiddenUntilTheReset) {
+TEST_F(NotificationChoicesTest, HidesANotificationUntilTheReset) {
     Start();
     EXPECT_EQ(Run("notifications"), "Notifications are on; 0 are hidden.\n");
     EXPECT_EQ(Run("notifications hide 0x40000"), "Notifications are on; 1 is hidden.\n");
@@ -21,7 +21,7 @@ TEST_F(NotificationChoicesTest, AHiddenOneStaysHiddenUntilTheReset) {
     EXPECT_TRUE(PopsUp());
 }
 
-TEST_F(NotificationChoicesTest, AllAreSwitchedOffAndOn) {
+TEST_F(NotificationChoicesTest, TurnsAllNotificationsOffAndOn) {
     Start();
     EXPECT_EQ(Run("notifications off"), "Notifications are off; 0 are hidden.\n");
     EXPECT_FALSE(PopsUp());

@@ -26,7 +26,7 @@ struct UINotificationsTest : ProductTest {
     }
 };
 
-TEST_F(UINotificationsTest, OpenInTheWindowUntilTheyAreWithdrawn) {
+TEST_F(UINotificationsTest, ShowsANotificationUntilItIsRemoved) {
     Start();
     Push();
     EXPECT_EQ(Settle(), "Notification Offer opens.\n");
@@ -34,7 +34,7 @@ TEST_F(UINotificationsTest, OpenInTheWindowUntilTheyAreWithdrawn) {
     EXPECT_EQ(Settle(), "Notification \"offer\" is taken down.\n");
 }
 
-TEST_F(UINotificationsTest, WaitForAUserInterfaceAndForTheEndOfSilence) {
+TEST_F(UINotificationsTest, HoldsNotificationsUntilSilentModeEnds) {
     console().Get<Balloons>().Describe<Offer>([](const Offer& offer) { return offer.text; });
     Start();
     Run("ui off");
@@ -44,7 +44,7 @@ TEST_F(UINotificationsTest, WaitForAUserInterfaceAndForTheEndOfSilence) {
     EXPECT_EQ(Run("clock +1h"), "Notification Offer (half price) opens.\n");
 }
 
-TEST_F(UINotificationsTest, StayAwayFromAUserWhoWantsNone) {
+TEST_F(UINotificationsTest, ShowsNothingWhenNotificationsAreOff) {
     using namespace bl::vpn_features;
     Start();
     Run("notifications off");

@@ -1,5 +1,5 @@
-// Where the user interface shows balloons, and notifications inside the product's window. A folder gives
-// words to the records of its own when the console opens:
+// Shows balloons, and notifications in the product's window, on the console. When the console opens, each
+// folder describes its own records:
 //
 //   console.Get<Balloons>().Describe<InsecureWiFi>([](const InsecureWiFi& network) { return network.ssid; });
 #pragma once
@@ -12,7 +12,7 @@
 
 namespace host {
 
-inline constexpr std::uint32_t kTestNotification = 0x40000;  // the console's: not important, and no real one
+inline constexpr std::uint32_t kTestNotification = 0x40000;  // unimportant, and unused by the product
 
 class Console;
 
@@ -20,7 +20,7 @@ class Balloons {
 public:
     explicit Balloons(Console& console) : console_(console) {}
 
-    // The text stands in brackets in the line of the balloon or notification.
+    // `text` describes a record. It appears in parentheses after the balloon or notification.
     template <class Record, class Text>
     void Describe(Text text) {
         texts_.byType[Record::kSerId] = [text](const tuva::any_struct_t& record) {
@@ -28,7 +28,8 @@ public:
         };
     }
 
-    // These fetch for this user interface while the answer lives: balloons, and what the window shows.
+    // These functions show balloons, or notifications in the window, for this user interface until the result
+    // is destroyed.
     std::shared_ptr<void> ShowFor(product_platform::UiSessionId ui) const;
     std::shared_ptr<void> ShowInWindowFor(product_platform::UiSessionId ui) const;
 

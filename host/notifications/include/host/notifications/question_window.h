@@ -1,5 +1,5 @@
-// Where the user interface shows the product's questions. A folder gives words to the records of its own
-// when the console opens, with console.Get<QuestionWindow>().Describe, as questions.cpp does.
+// Shows the product's questions on the console. When the console opens, each folder describes its own records
+// with console.Get<QuestionWindow>().Describe. For an example, see questions.cpp.
 #pragma once
 
 #include <functional>
@@ -13,13 +13,14 @@
 
 namespace host {
 
-// A question stays until it is answered, or the product revokes it or lets go of it.
+// Shows each question until the user answers it, or the product revokes or releases it.
 class QuestionWindow final : public tuva::Implements<product_platform::IActionRequestResolver> {
 public:
     explicit QuestionWindow(Console& console) : voice_(console.voice) {}
 
-    // `text` words the question. `answer` writes the user's words into it, or throws std::runtime_error with
-    // what it expects; the question stays then. `isGuarded` names the words that need the product's password.
+    // `text` returns the question. `answer` stores the user's words in the record. If they are invalid, it
+    // throws a std::runtime_error that says what it expects, and the question stays open. `isGuarded` returns
+    // true if these words require the product's password.
     template <class Record>
     void Describe(std::string (*text)(const Record&), void (*answer)(Record&, Arguments),
                   bool (*isGuarded)(Arguments) = nullptr) {
@@ -30,7 +31,7 @@ public:
             },
             isGuarded};
     }
-    // The same where the answer is a record of its own.
+    // For questions whose answer is another record.
     template <class Record>
     void Describe(std::string (*text)(const Record&), std::function<tuva::any_struct_t(Arguments)> answer) {
         forms_[Record::kSerId] = {
@@ -43,11 +44,12 @@ public:
                                product_platform::IActionRequestCallback* callback,
                                tuva::InterfacePtr<product_platform::IActionRequest>& handle) override;
 
-    // Of the oldest question. They throw std::runtime_error when none is shown. One that nobody has described
-    // goes back as it came. One whose answer is guarded stays: its number comes back, for AnswerApproved.
+    // These functions answer or refuse the oldest question. Both throw std::runtime_error if none is open.
+    // Records without a description are returned unchanged. If the answer requires the password, `Answer`
+    // only returns the question's number for `AnswerApproved`.
     std::optional<std::uint64_t> Answer(Arguments words);
     void Refuse();
-    // Throws when it is no longer shown: what the user has approved isn't for another one.
+    // Throws if the question is no longer open, because the approval must not apply to another one.
     void AnswerApproved(std::uint64_t question, Arguments words);
 
 private:
@@ -66,11 +68,11 @@ private:
     };
 
     const Form* FormOf(const tuva::any_struct_t& payload) const;
-    // Under the lock:
+    // Requires `mutex_` to be locked.
     std::vector<Shown>::iterator Oldest();
-    // It stays when the words don't fit.
+    // If the words are invalid, throws, and the question stays open.
     void Complete(std::unique_lock<std::mutex> lock, std::vector<Shown>::iterator question, Arguments words);
-    bool TakeDown(const Handle& handle);  // false when it was gone already
+    bool TakeDown(const Handle& handle);  // returns false if it was already closed
 
     const std::shared_ptr<Voice> voice_;
     std::map<tuva::SerId, Form> forms_;
