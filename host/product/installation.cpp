@@ -1,4 +1,4 @@
-// The texts, documents and shortcuts of the product, and what makes an installation unique.
+// Installs the product's texts, documents, and shortcuts, and creates the installation's unique IDs.
 #include "host/process/installation.h"
 
 #include <string>
@@ -54,7 +54,7 @@ constexpr struct {
     {u"Weblink_fr.txt", "WebLinkAddress=https://norvane.example/fr\n"},
 };
 
-// What the shortcuts lead to, in the product's folder.
+// Targets of the shortcuts, in the product's folder.
 constexpr struct {
     const char16_t* file;
     const char* text;
@@ -88,7 +88,7 @@ void Install() {
     registry.Create(PathIn(u"HKLM", vx_product::KeyOf(vx_product::id::Vesp)));
     for (const auto& [file, texts] : kTexts) InstallFile(kTextsFolder, file, texts);
     for (const auto& [file, text] : kDocuments) InstallFile(kProductFolder, file, text);
-    // The module reads its version there.
+    // The module reads its version from this file.
     const auto version = registry.GetText(PathIn(u"HKLM", kEnvironmentKey), u"ProductVersion");
     InstallFile(kProductFolder, u"bl_vesp.dll",
                 winapi::MakeImageFile({.version = Narrow(version.value_or(u""))}));
@@ -98,7 +98,7 @@ void Install() {
     for (const auto& [key, name, file] : kShortcuts) {
         if (registry.GetText(shortcuts, key)) continue;
         winapi::WriteShortcut(files, menu + name + u".lnk", {PathIn(kProductFolder, file), u""});
-        registry.SetText(shortcuts, key, name);  // last: what is noted is never written again
+        registry.SetText(shortcuts, key, name);  // last, because recorded shortcuts are never created again
     }
 }
 

@@ -1,4 +1,4 @@
-// What the product is: its name, its language, and its place among the maker's products.
+// The product's name, version, language, and state.
 #include "host/process/package.h"
 
 #include "bl/core/lifecycle.h"

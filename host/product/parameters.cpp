@@ -1,4 +1,4 @@
-// The parameters that the product puts into its links.
+// A command for the parameters in the product's links.
 #include "bl/product/url_template.h"
 #include "host/console/console.h"
 #include "host/process/require.h"

@@ -1,4 +1,4 @@
-// The maker's products on this machine.
+// A command for the vendor's products on the machine.
 #include <algorithm>
 #include <semaphore>
 
@@ -17,7 +17,7 @@ struct Listener final : tuva::Implements<IVxProductDetectorEvents> {
     std::counting_semaphore<> changes{0};
 };
 
-// As an installer would. The detector finds it out by itself.
+// Adds or removes a product, as its installer would. Then waits until the detector has noticed.
 void Change(World& world, IVxProductDetector& detector, std::string_view step, std::string_view name) {
     const auto product = std::ranges::find(kProducts, name, &Product::name);
     if (product == kProducts.end() || product->upgradeCode.empty())
@@ -29,7 +29,7 @@ void Change(World& world, IVxProductDetector& detector, std::string_view step, s
     const auto listener = tuva::Make<Listener>();
     tuva::Check(detector.Subscribe(listener.get()));
     step == "add" ? partner::Install(world, product->id) : partner::Remove(world, product->id);
-    // That one never says that it has finished, so it is not announced.
+    // Yorv's installation never counts as finished, so the detector doesn't announce it.
     const bool unfinished = product->id == id::Yorv;
     std::ignore = listener->changes.try_acquire_for(std::chrono::seconds(unfinished ? 1 : 10));
     std::ignore = detector.Unsubscribe(listener.get());

@@ -5,7 +5,7 @@ namespace {
 
 using LifecycleTest = ProductTest;
 
-TEST_F(LifecycleTest, TheProductStartsWithItsDelayedPartAndSaysWhatItIs) {
+TEST_F(LifecycleTest, CompletesTheDelayedStartupAtEachStart) {
     Start();
     EXPECT_THAT(Run("status"), HasSubstr("Product:  Norvane VPN 21.26.1.404 (vesp)\nState:    started\n"));
     Restart();

@@ -6,7 +6,7 @@ namespace {
 
 using LocaleTest = ProductTest;
 
-TEST_F(LocaleTest, TheStartMenuFollowsTheLanguageAndStaysSo) {
+TEST_F(LocaleTest, TranslatesTheStartMenuWhenTheLanguageChanges) {
     Start();
     const std::string english = Run("shortcuts");
     EXPECT_EQ(Run("locale it"), "locale: the product doesn't support it, only en-US, de, fr\n");
@@ -22,20 +22,20 @@ TEST_F(LocaleTest, TheStartMenuFollowsTheLanguageAndStaysSo) {
     EXPECT_EQ(Run("shortcuts"), english);
 }
 
-TEST_F(LocaleTest, AChangeInWhichAnyCallFailsIsWholeAfterTheNextStart) {
+TEST_F(LocaleTest, CompletesAFailedLanguageChangeAtTheNextStart) {
     Start();
     const std::string english = Run("shortcuts");
     auto before = winapi::CountCalls();
     Run("locale fr");
     auto calls = winapi::CountCalls();
     const std::string french = Run("shortcuts");
-    // All calls take minutes on a busy machine: VESP_THOROUGH=1 asks for that. The writes of one shortcut are
-    // three, so steps of four meet each kind.
+    // On a busy computer, testing all calls takes minutes, so only VESP_THOROUGH=1 does that. Each shortcut
+    // needs three writes, so every fourth call covers all kinds.
     const int step = std::getenv("VESP_THOROUGH") ? 1 : 4;
     for (const char* function : {"RegSetValueExW", "MoveFileW", "FindFirstFileExW", "GetFileAttributesW"}) {
         const int last = calls[function] - before[function];
         ASSERT_GT(last, 1) << function;
-        for (int call = 2; call <= last; call += step) {  // the very first write is the language itself
+        for (int call = 2; call <= last; call += step) {  // the first write stores the language
             Run("locale en");
             ASSERT_EQ(Run("shortcuts"), english);
             machine.Fail(function, {.error = 112, .call = call});

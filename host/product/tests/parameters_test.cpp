@@ -8,7 +8,7 @@ namespace {
 
 using ParametersTest = ProductTest;
 
-TEST_F(ParametersTest, EveryNameHasItsSource) {
+TEST_F(ParametersTest, ResolvesEveryParameter) {
     Start();
     Run("clock +90s");
     const std::string guid = "[{]?[-0-9A-Fa-f]{36}[}]?", empty = "The value is empty.";
@@ -51,7 +51,7 @@ TEST_F(ParametersTest, EveryNameHasItsSource) {
         EXPECT_THAT(Run("param " + words), testing::MatchesRegex(answer + "\n")) << words;
 }
 
-TEST_F(ParametersTest, TheyFollowLanguageAndAccountAndTheTokenIsNeverShown) {
+TEST_F(ParametersTest, FollowsLanguageAndAccountWithoutShowingTheToken) {
     Start();
     Run("portal login ann open-sesame");
     EXPECT_THAT(Run("param login"), HasSubstr("ann"));
@@ -67,7 +67,7 @@ TEST_F(ParametersTest, TheyFollowLanguageAndAccountAndTheTokenIsNeverShown) {
     EXPECT_THAT(Traces(), testing::Not(HasSubstr(link.substr(link.size() - 36))));
 }
 
-TEST_F(ParametersTest, ATokenThatNeverComesDoesNotHoldUpTheStop) {
+TEST_F(ParametersTest, StopsWaitingForATokenAfterATimeout) {
     machine.files().Write(PathIn(kDataFolder, u"portal.json"), R"({"answerMs": 600000000})");
     Start();
     machine.clock().RunThrough([&] { console().Run("param token"); });

@@ -17,7 +17,7 @@ struct Witness final : tuva::Implements<IVxProductDetectorEvents> {
 
 using ProductsTest = ProductTest;
 
-TEST_F(ProductsTest, AKeyThatAppearsIsAProduct) {
+TEST_F(ProductsTest, DetectsAProductByItsRegistryKey) {
     Start();
     EXPECT_EQ(Run("products"), "Vesp: Installed\n");
     const auto witness = tuva::Make<Witness>(console());

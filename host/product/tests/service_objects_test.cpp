@@ -8,7 +8,7 @@ namespace {
 using namespace product_platform;
 using ServiceObjectsTest = ProductTest;
 
-TEST_F(ServiceObjectsTest, TheModulesFactoryAnswersTheirClasses) {
+TEST_F(ServiceObjectsTest, CreatesEveryServiceObjectByClassId) {
     Start();
     const std::pair<std::uint32_t, std::uint32_t> served[] = {
         {0x3C73E443, 0xD7CF7555}, {0x3C73E443, 0xE619EE58}, {0xB4DDE122, 0x11FD027E},
@@ -31,7 +31,7 @@ TEST_F(ServiceObjectsTest, TheModulesFactoryAnswersTheirClasses) {
     }
 }
 
-TEST_F(ServiceObjectsTest, ProtectedTextsAndNumbersOfUsersOutliveARestart) {
+TEST_F(ServiceObjectsTest, KeepsEncryptedTextsAndUserIdsAcrossRestarts) {
     Start();
     tuva::string16_t text = u"open sesame";
     std::uint16_t user = 0;

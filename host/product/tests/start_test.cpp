@@ -24,7 +24,7 @@ struct StartTest : ProductTest {
     }
 };
 
-TEST_F(StartTest, TheProductKnowsAnInstallationARestartAndARebootApart) {
+TEST_F(StartTest, DistinguishesInstallationRestartAndReboot) {
     Start();
     EXPECT_EQ(Kind(), StartupType::FirstStartAfterInstall);
     EXPECT_FALSE(Get<IBl>()->IsStartAfterReboot());
@@ -47,7 +47,7 @@ TEST_F(StartTest, TheProductKnowsAnInstallationARestartAndARebootApart) {
     EXPECT_EQ(Kind(), StartupType::FirstStartAfterReboot);
 }
 
-TEST_F(StartTest, ANewWindowsIsNoticedAfterARestart) {
+TEST_F(StartTest, DetectsANewWindowsVersionAfterARestart) {
     const auto build = [] {
         tuva::sys_info::OsInfo os;
         EXPECT_EQ(tuva::sys_info::GetOsInfo(os), tuva::sOk);
@@ -61,10 +61,10 @@ TEST_F(StartTest, ANewWindowsIsNoticedAfterARestart) {
     EXPECT_EQ(build(), before + 1);
 }
 
-TEST_F(StartTest, ALogicThatIsHeldWorksAfterTheStop) {
+TEST_F(StartTest, KeepsAReferencedLogicUsableAfterTheStop) {
     Start();
     auto bl = Get<IBl>();
-    EXPECT_THROW(host().Stop(), std::exception);  // objects of the module are left
+    EXPECT_THROW(host().Stop(), std::exception);  // objects of the module remain
     EXPECT_FALSE(bl->IsInitMode());
 }
 
