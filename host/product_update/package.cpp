@@ -1,5 +1,4 @@
-// How the product comes to a new version of itself, and the questions that its user interface asks about
-// that.
+// Commands for updates to new versions, and the questions that the user interface asks about them.
 #include "host/process/package.h"
 
 #include "bl/core/persistent_param.h"
@@ -83,7 +82,7 @@ T Stored(Console& console, product_platform::PersistentName name) {
 }
 
 void SayState(Console& console, Arguments) {
-    console.host.Settle(kPatience);  // a setup may just be on its way
+    console.host.Settle(kPatience);  // a setup may be in progress
     const auto version = Stored<tuva::string16_t>(console, {"ProductUpdate", "NewVersion"});
     console.Say(WordState(Stored<ProductUpdateState>(console, {"ProductUpdate", "State"})));
     console.Say(version.empty() ? "No new version is offered."
@@ -104,7 +103,7 @@ void Offer(Console& console, Arguments arguments) {
     const ipm::VerCheck announcement{.contentId = tuva::FormatGuid(tuva::NewGuid()),
                                      .newVersion = Wide(arguments[1]),
                                      .distributiveUrl = Wide(arguments[2]),
-                                     .newProductNameInternal = u"Vesp"};  // of "setup make"
+                                     .newProductNameInternal = u"Vesp"};  // matches "setup make"
     TfuUpdatableConfig config;
     config.campaign.push_back({.vercheck = announcement});
     const tuva::string8_t json = tuva::WriteObjectAsJson(
@@ -126,7 +125,7 @@ std::uint32_t StartAsUser(const tuva::string16_t& path, std::u16string_view argu
     return started.dwProcessId;
 }
 
-// As the window does when its user presses the button of an offered version.
+// Installs the offered version, like the button in the product's window.
 void Install(Console& console, Arguments) {
     console.host.Settle(kPatience);
     const auto update = OfProduct<IProductUpdate>(console.host);
@@ -150,14 +149,14 @@ void Install(Console& console, Arguments) {
 
 void Answer(Console& console, Arguments arguments) {
     constexpr std::uint32_t kWaitsForAnswer = 4;
-    console.host.Settle(kPatience);  // the question may just be on its way
+    console.host.Settle(kPatience);  // the question may be about to appear
     Require(Stored<std::uint32_t>(console, {"ErrorReport", "State"}) == kWaitsForAnswer,
             "no question about sending logs is pending");
     const auto report = OfProduct<IErrorReport>(console.host);
     Require(arguments[0] == "send" ? report->Send() : report->Cancel());
 }
 
-// The part of the user interface that updates need.
+// The part of the user interface that updates require.
 class Window final : public tuva::Implements<IProductUpdateEvents, IErrorReportEvents> {
 public:
     explicit Window(std::shared_ptr<Voice> voice) : voice_(std::move(voice)) {}
@@ -174,7 +173,7 @@ private:
     const std::shared_ptr<Voice> voice_;
 };
 
-// Until the answer is let go of.
+// Subscribes the window until the result is destroyed.
 template <class E>
 std::shared_ptr<void> Subscribe(Host& host, tuva::InterfacePtr<Window> window) {
     const auto source = tuva::Get<tuva::ISubscriptionTo<E>>(*host.locator);

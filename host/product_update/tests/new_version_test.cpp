@@ -24,12 +24,12 @@ struct NewVersionTest : ProductTest {
     }
 };
 
-TEST_F(NewVersionTest, ACampaignWaitsForItsTurn) {
+TEST_F(NewVersionTest, DelaysTheDownloadOfAnOfferedVersion) {
     Start();
     EXPECT_THAT(Run("newversion"), AllOf(HasSubstr("up to date"), HasSubstr("No new version")));
     Run("newversion offer 21.26.1.404 https://norvane.example/setup.exe");
     Run("task Updater start");
-    EXPECT_THAT(Run("newversion"), HasSubstr("No new version"));  // it is this one
+    EXPECT_THAT(Run("newversion"), HasSubstr("No new version"));  // this version is already installed
 
     Run("newversion offer 21.27.0.1 https://norvane.example/setup.exe");
     Run("task Updater start");
@@ -38,7 +38,7 @@ TEST_F(NewVersionTest, ACampaignWaitsForItsTurn) {
     Restart();
     EXPECT_THAT(Run("newversion"), waits);
     Run("clock +25h");
-    EXPECT_THAT(Run("newversion"), HasSubstr("tries again later"));  // there is no such setup
+    EXPECT_THAT(Run("newversion"), HasSubstr("tries again later"));  // the URL doesn't exist
 
     Run("newversion off");
     EXPECT_THAT(Run("newversion"), AllOf(HasSubstr("new versions are off"), HasSubstr("No new version")));
@@ -46,7 +46,7 @@ TEST_F(NewVersionTest, ACampaignWaitsForItsTurn) {
     EXPECT_THAT(Run("newversion"), HasSubstr("up to date"));
 }
 
-// A setup on the maker's server, whose time has come.
+// Offers a setup on the vendor's server, and waits until the download is due.
 struct SetupTest : NewVersionTest {
     std::string Make(const std::string& versionAndSettings) {
         const std::string path = testing::TempDir() + "new-version-" + std::to_string(getpid());
@@ -65,7 +65,7 @@ struct SetupTest : NewVersionTest {
     vesp::LoopbackServer site{"https://get.norvane.example"};
 };
 
-TEST_F(SetupTest, TheNewVersionIsInstalledWhenTheVpnIsOff) {
+TEST_F(SetupTest, InstallsTheNewVersionAfterTheVpnDisconnects) {
     Start();
     Run("agreements accept Zeph");
     RunLong("connect");
@@ -80,7 +80,7 @@ TEST_F(SetupTest, TheNewVersionIsInstalledWhenTheVpnIsOff) {
     EXPECT_THAT(Run("statistics"), ContainsRegex("0x701e6b9a [^\n]*\"eventType\":4"));
 }
 
-TEST_F(SetupTest, TheUserMayPutItOff) {
+TEST_F(SetupTest, RemindsTheUserAfterPostponingTheInstallation) {
     Start();
     Offer("21.27.0.1 wizard=later");
     EXPECT_THAT(Run("newversion"), HasSubstr("asks the user again later"));
@@ -89,15 +89,15 @@ TEST_F(SetupTest, TheUserMayPutItOff) {
     EXPECT_THAT(Run("clock +8d"), HasSubstr("the user postpones it"));
 }
 
-TEST_F(SetupTest, AnotherVersionThanTheOfferedOneIsNeverInstalled) {
+TEST_F(SetupTest, RejectsASetupWithAnotherVersion) {
     Start();
     Offer("21.28.0.1 wizard=install");
     EXPECT_THAT(Run("newversion"), HasSubstr("tries again later"));
-    site.On("/setup", {.body = Make("21.27.0.1 wizard=later")});  // the maker has noticed it
+    site.On("/setup", {.body = Make("21.27.0.1 wizard=later")});  // the vendor fixes the file
     EXPECT_THAT(Run("clock +4h"), HasSubstr("The setup shows version 21.27.0.1"));
 }
 
-TEST_F(SetupTest, TheUserMayInstallItHimself) {
+TEST_F(SetupTest, InstallsTheOfferedVersionWhenTheUserAsks) {
     Start();
     EXPECT_THAT(Run("newversion install"), HasSubstr("there is no new version"));
     Offer("21.27.0.1 wizard=later");
@@ -105,7 +105,7 @@ TEST_F(SetupTest, TheUserMayInstallItHimself) {
     EXPECT_THAT(Run("newversion"), HasSubstr("The last setup succeeded"));
 }
 
-TEST_F(SetupTest, ASetupThatWindowsHasCleanedUpIsFetchedAgain) {
+TEST_F(SetupTest, DownloadsADeletedSetupAgain) {
     Start();
     Offer("21.27.0.1 wizard=later");
     std::filesystem::remove_all(machine.files().NativePath(u"C:\\Windows\\Temp\\Setup"));
@@ -114,7 +114,7 @@ TEST_F(SetupTest, ASetupThatWindowsHasCleanedUpIsFetchedAgain) {
     EXPECT_THAT(Run("newversion install"), HasSubstr("installs version 21.27.0.1 for the user"));
 }
 
-TEST_F(SetupTest, AnUpgradeBeforeTheInstallationIsNoFailure) {
+TEST_F(SetupTest, ReportsNoFailureAfterAManualUpgrade) {
     Start();
     RunLong("connect");
     Offer("21.27.0.1 wizard=install");
@@ -124,7 +124,7 @@ TEST_F(SetupTest, AnUpgradeBeforeTheInstallationIsNoFailure) {
     EXPECT_THAT(Run("newversion"), AllOf(HasSubstr("up to date"), Not(HasSubstr("The last setup"))));
 }
 
-TEST_F(SetupTest, AServerThatFallsSilentCostsOnlyTheAttempt) {
+TEST_F(SetupTest, RetriesTheDownloadWhenTheServerStopsResponding) {
     Start();
     const std::string setup = Make("21.27.0.1 wizard=later name=" + std::string(100'000, 'x'));
     site.On("/setup", {.length = setup.size(), .stream = [this, setup](std::uint64_t offset) {
@@ -140,14 +140,14 @@ TEST_F(SetupTest, AServerThatFallsSilentCostsOnlyTheAttempt) {
     EXPECT_THAT(Run("newversion"), HasSubstr("tries again later"));
 }
 
-TEST_F(SetupTest, AFailedInstallationWaitsForAReboot) {
+TEST_F(SetupTest, RetriesAFailedInstallationAfterAReboot) {
     Start();
     Offer("21.27.0.1 wizard=install result=3");
     EXPECT_THAT(Run("newversion"),
                 AllOf(HasSubstr("after the next reboot"), HasSubstr("failed: error category 3")));
 }
 
-TEST_F(SetupTest, TheLogsOfAFailedInstallationAreOfferedAsAReport) {
+TEST_F(SetupTest, OffersToSendTheLogsOfAFailedInstallation) {
     host().environment->Set(u"ProductUpdateTest", u"1");
     Start();
     Offer("21.27.0.1 wizard=install result=10");
@@ -156,8 +156,8 @@ TEST_F(SetupTest, TheLogsOfAFailedInstallationAreOfferedAsAReport) {
     EXPECT_THAT(Run("clock +2m"), HasSubstr("The product couldn't be updated. May it send the logs?"));
 }
 
-// The setup has left its result.
-TEST_F(SetupTest, TheFirstStartAfterAnUpgradeTellsWhatIsNew) {
+// The variables are those that the setup would set.
+TEST_F(SetupTest, ShowsNewAgreementsAfterAnUpgrade) {
     Start();
     Offer("21.27.0.1 wizard=install");
     ASSERT_THAT(Run("newversion"), HasSubstr("needs a reboot"));
@@ -181,7 +181,7 @@ TEST_F(SetupTest, TheFirstStartAfterAnUpgradeTellsWhatIsNew) {
     EXPECT_THAT(ids, Contains("Eula"));
 }
 
-TEST_F(SetupTest, TheNewVersionTurnsTheIntrusionDetectionOnAgain) {
+TEST_F(SetupTest, RestoresIntrusionDetectionAfterAnUpgrade) {
     const auto install = [&] {
         ost::IdsSettings on;
         on.enabled = 1;
@@ -205,8 +205,8 @@ TEST_F(SetupTest, TheNewVersionTurnsTheIntrusionDetectionOnAgain) {
     EXPECT_TRUE(isOn());
 }
 
-// Nobody has announced it: the device's maker keeps it at an address that the device came with.
-TEST_F(SetupTest, ADeviceLooksForANewerVersionUntilTheLicenceAgreementIsAccepted) {
+// The version isn't announced. The device's manufacturer provides it at a URL that is preset on the device.
+TEST_F(SetupTest, ChecksThePresetUrlUntilTheLicenseAgreementIsAccepted) {
     Start();
     Run("portal login ann open-sesame");
     Run("eula revoke");
@@ -230,7 +230,7 @@ TEST_F(SetupTest, ADeviceLooksForANewerVersionUntilTheLicenceAgreementIsAccepted
     EXPECT_THAT(Run("newversion"), AllOf(HasSubstr("up to date"), HasSubstr("No new version")));
 }
 
-TEST_F(NewVersionTest, FollowsANewLanguageFromTheNextStart) {
+TEST_F(NewVersionTest, OffersTheVersionForANewLanguageAfterARestart) {
     vesp::LoopbackServer server("https://ipm.norvane.example");
     const auto offer = [](const std::string& locale, const std::string& version) {
         return R"({"id":"00112233-4455-6677-8899-aabbccddeeff","locale":")" + locale +
@@ -248,7 +248,7 @@ TEST_F(NewVersionTest, FollowsANewLanguageFromTheNextStart) {
     EXPECT_THAT(Run("newversion"), HasSubstr("21.28"));
 }
 
-TEST_F(NewVersionTest, AMessageOfTheMakerGoesBeforeACampaign) {
+TEST_F(NewVersionTest, PrefersTheVendorsMessageToACampaign) {
     vesp::LoopbackServer server("https://ipm.norvane.example");
     const auto offer = [&](const std::string& items) {
         server.On("/index.json", {.body = R"({"items":[)" + items + "]}"});
@@ -260,13 +260,13 @@ TEST_F(NewVersionTest, AMessageOfTheMakerGoesBeforeACampaign) {
     offer(R"({"id":"00112233-4455-6677-8899-aabbccddeeff","content":{"type":2065118243,
               "value":{"contentId":"m","newVersion":"21.28"}}})");
     EXPECT_THAT(Run("newversion"), AllOf(HasSubstr("The download starts later"), HasSubstr("21.28")));
-    Run("task Updater start");  // the campaign is still there
+    Run("task Updater start");  // the campaign still exists
     EXPECT_THAT(Run("newversion"), HasSubstr("21.28"));
     offer("");
     EXPECT_THAT(Run("newversion"), AllOf(HasSubstr("up to date"), HasSubstr("No new version")));
 }
 
-TEST_F(NewVersionTest, AFailedRemovalOfThePreviousVersionIsOfferedAsAReport) {
+TEST_F(NewVersionTest, OffersToSendTheLogOfAFailedUninstallation) {
     constexpr char kSection[] = "PreviousVersionUninstallFailedNotifier";
     const tuva::string16_t log = u"C:\\Logs\\uninstall.log";
     Start();
