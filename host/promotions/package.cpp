@@ -1,4 +1,4 @@
-// What the product says of itself: promotions, a survey and small notices to its user, facts to its maker.
+// Promotions, surveys, and notices for the user, and the facts that the product reports to the vendor.
 #include "host/process/package.h"
 
 #include "bl/notifications/ui_notification_queue.h"
@@ -31,7 +31,7 @@ void ListFacts(Console& console, Arguments) {
         list("User " + std::to_string(user.SystemUserId) + ", ", user.Facts);
 }
 
-// Whether the user interface has a survey to answer.
+// Remembers whether the user interface has shown a survey.
 class ShownSurvey final : public tuva::Implements<IUINotificationPopEvents> {
 public:
     tuva::result_t OnNotificationPopped(const UINotification& notification, UiSessionId) override {

@@ -35,7 +35,7 @@ struct PromotionsTest : ProductTest {
     }
 };
 
-TEST_F(PromotionsTest, AMonthAfterTheInstallationTheUserIsInvited) {
+TEST_F(PromotionsTest, ShowsPromotionsAMonthAfterInstallation) {
     Start();
     EXPECT_EQ(Run("clock +29d"), "");
     EXPECT_THAT(Run("clock +2d"), HasSubstr("Question: IpProtection: "));
@@ -44,7 +44,7 @@ TEST_F(PromotionsTest, AMonthAfterTheInstallationTheUserIsInvited) {
     EXPECT_THAT(Run("clock +16d"), HasSubstr("Question: OtherDevicesInstallation: "));
 }
 
-TEST_F(PromotionsTest, ASurveyComesAfterFiveGoodConnectionsUntilItIsTaken) {
+TEST_F(PromotionsTest, ShowsTheSurveyAfterFiveConnectionsUntilItIsCompleted) {
     vesp::LoopbackServer server("https://ipm.norvane.example");
     server.On("/index.json", {.body = R"({"items":[{"id":"00112233-4455-6677-8899-AABBCCDDEEFF","content":
         {"type":2521109998,"value":{"messageBoxSettings":{"type":638662465,"value":{"text":"Happy?"}}}}}]})"});
@@ -70,7 +70,7 @@ TEST_F(PromotionsTest, ASurveyComesAfterFiveGoodConnectionsUntilItIsTaken) {
     EXPECT_THAT(connectFiveTimes(), Not(kAsks));
 }
 
-TEST_F(PromotionsTest, ThePortalTellsOfANewDevice) {
+TEST_F(PromotionsTest, ShowsABalloonForANewDevice) {
     Start();
     Run("portal login ann open-sesame");
     const tuva::any_struct_t message(bl::portal::NewDeviceMessage{.deviceId = 77});
@@ -78,7 +78,7 @@ TEST_F(PromotionsTest, ThePortalTellsOfANewDevice) {
     EXPECT_EQ(Settle(), "Balloon 0x400df (device 77 joined your account) pops up.\n");
 }
 
-TEST_F(PromotionsTest, FactsFollowTheSettingsAndGoToTheReputationNetwork) {
+TEST_F(PromotionsTest, SendsCurrentFactsToTheReputationNetwork) {
     Start();
     const std::string facts = Run("facts");
     EXPECT_EQ(std::ranges::count(facts, '\n'), 14) << facts;
@@ -103,7 +103,7 @@ TEST_F(PromotionsTest, FactsFollowTheSettingsAndGoToTheReputationNetwork) {
     EXPECT_THAT(Run("facts"), Not(HasSubstr("User")));
 }
 
-TEST_F(PromotionsTest, WiFiProtectionWaitsForItsAgreementAfterAnUpgrade) {
+TEST_F(PromotionsTest, DisablesWifiProtectionUntilItsAgreementIsAccepted) {
     machine.registry().SetText(PathIn(u"HKLM", kEnvironmentKey), u"UseGDPR", u"1");
     Start();
     Run("wifi protect ask");
@@ -115,7 +115,7 @@ TEST_F(PromotionsTest, WiFiProtectionWaitsForItsAgreementAfterAnUpgrade) {
     EXPECT_TRUE(isOn());
 }
 
-TEST_F(PromotionsTest, TheReportsOfARemovalLieReady) {
+TEST_F(PromotionsTest, PreparesUninstallationReports) {
     Start();
     Run("clock +10m");
     std::vector<tuva::string8_t> packets = Packets();
