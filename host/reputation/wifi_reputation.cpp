@@ -43,7 +43,7 @@ public:
     void Cancel() override { Fail(tuva::eOperationCancelled); }
 
 private:
-    // The first end counts. The callback is an object of the module, so it is released before a wait ends.
+    // Only the first call counts. Releases the callback, an object of the module, before waits end.
     void End(std::function<result_t(Callback&)> tell) {
         if (ending_.exchange(true)) return;
         const auto task = tuva::Make<Call>([self = tuva::InterfacePtr(this), tell = std::move(tell)] {

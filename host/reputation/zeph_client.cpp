@@ -45,7 +45,7 @@ void ZephClient::Start(tuva::ZephClientSettings settings) {
         log_.settings = std::move(settings);
     }
     additionalInfoCache_ = tuva::TryGet<product_platform::IZephAdditionalInfoCache>(locator_);
-    if (additionalInfoCache_) std::ignore = additionalInfoCache_->UpdateCache();  // not during an upgrade
+    if (additionalInfoCache_) std::ignore = additionalInfoCache_->UpdateCache();  // fails during an upgrade
 }
 
 void ZephClient::Stop() {
@@ -57,12 +57,12 @@ ZephClient::Log ZephClient::log() const {
     return log_;
 }
 
-// Under the lock, so that changes are told in their order.
+// Requires `network_.mutex` to be locked, so that subscribers are notified in the order of the changes.
 void ZephClient::Tell(std::function<void()> tell) {
     tuva::Check(pool_->AddTask(tuva::Make<Call>(std::move(tell)).get()));
 }
 
-// --- Its state ----------------------------------------------------------------------------------------
+// --- State --------------------------------------------------------------------------------------------
 
 void ZephClient::SetAvailable(bool available) {
     std::scoped_lock lock(network_.mutex);

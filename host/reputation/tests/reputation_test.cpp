@@ -27,13 +27,13 @@ struct ReputationTest : ProductTest {
     std::string Return() { return Run("zeph segment global"), Run("zeph segment north national"); }
 };
 
-TEST_F(ReputationTest, TheUserIsAskedBeforeANationalSegmentAndAgainAfterHalfAYear) {
+TEST_F(ReputationTest, AsksTheUserToAcceptANationalSegment) {
     StartAllowed();
     EXPECT_EQ(Run("zeph"), "The reputation network is available, in the segment global.\n");
     EXPECT_THAT(Run("zeph segment north national"),
                 AllOf(HasSubstr("in the national segment north.\n"), kAsks));
     Run("refuse");
-    EXPECT_THAT(Restart(), Not(kAsks));  // it is the only one that the product has seen
+    EXPECT_THAT(Restart(), Not(kAsks));  // the product has never seen another segment
     EXPECT_THAT(Return(), kAsks);
     EXPECT_THAT(Restart(), kAsks);
     EXPECT_THAT(Run("answer no"), HasSubstr("without more words"));
@@ -49,7 +49,7 @@ TEST_F(ReputationTest, TheUserIsAskedBeforeANationalSegmentAndAgainAfterHalfAYea
     EXPECT_THAT(Return(), Not(kAsks));
 }
 
-TEST_F(ReputationTest, TellsWhetherItIsAvailable) {
+TEST_F(ReputationTest, ReportsChangesOfItsAvailability) {
     struct Sink final : tuva::Implements<tuva::IZephAvailabilityEvents, tuva::IZephPingEvents> {
         tuva::result_t OnAvailableStateChanged(bool available) override {
             return heard += available ? "A" : "a", sOk;
@@ -68,7 +68,7 @@ TEST_F(ReputationTest, TellsWhetherItIsAvailable) {
     EXPECT_EQ(sink->heard, "apAP");
 }
 
-TEST_F(ReputationTest, WithoutItsAgreementItHearsOfNoNetworkAndNoCertificate) {
+TEST_F(ReputationTest, ReceivesNoRequestsWithoutItsAgreement) {
     Start();
     const auto sent = [&] { return host().Get<ZephWifiReputation>().lastRequest().has_value(); };
     const auto checked = [&] {
@@ -89,7 +89,7 @@ TEST_F(ReputationTest, WithoutItsAgreementItHearsOfNoNetworkAndNoCertificate) {
     EXPECT_EQ(checked(), tuva::eNotReady);
 }
 
-TEST_F(ReputationTest, HearsOfProxiesAndOfWakingUp) {
+TEST_F(ReputationTest, ReceivesProxyChangesAndWakeUps) {
     Start();
     const int before = client().log().networkChanges;
     Run("proxy gate.example:8080");
@@ -100,7 +100,7 @@ TEST_F(ReputationTest, HearsOfProxiesAndOfWakingUp) {
     EXPECT_EQ(client().log().networkChanges - before, 3) << "of the waking, and of the end of the standby";
 }
 
-TEST_F(ReputationTest, TheProductKeepsTheMachinesIdForAMigration) {
+TEST_F(ReputationTest, ReturnsTheCachedHardwareIdDuringAMigration) {
     struct Migration final : tuva::Implements<IInitMode> {
         bool IsInitMode() override { return true; }
         std::uint32_t GetInitMode() override { return BL_INITMODE_MIGRATION; }
@@ -115,7 +115,7 @@ TEST_F(ReputationTest, TheProductKeepsTheMachinesIdForAMigration) {
     EXPECT_FALSE(id.empty());
 }
 
-TEST_F(ReputationTest, StartsWithTheHotfixAndAsksForAdditionalData) {
+TEST_F(ReputationTest, ReceivesTheHotfixAndAdditionalData) {
     Start();
     using Event = IHotfixUpdateFinishedEvent;
     {

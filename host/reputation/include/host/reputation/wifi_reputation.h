@@ -1,4 +1,4 @@
-// What the reputation network says of Wi-Fi networks: host.Get<ZephWifiReputation>().
+// The reputation network's verdicts on Wi-Fi networks: host.Get<ZephWifiReputation>().
 #pragma once
 
 #include <mutex>
@@ -17,13 +17,13 @@ public:
     explicit ZephWifiReputation(Host& host);
     ~ZephWifiReputation() override;
 
-    // Outlives a restart. Of a network without one there is no verdict.
+    // Kept across restarts. Networks without an answer get no verdict.
     void SetAnswer(std::string_view ssid, const tuva::WiFiNetworkReputationResponse& answer);
-    // Requests that are made meanwhile end only when they are cancelled.
+    // Requests made while it is silent end only when they are canceled.
     void SetSilent(bool silent);
-    std::optional<tuva::WiFiNetworkReputationRequest> lastRequest() const;  // that was sent
+    std::optional<tuva::WiFiNetworkReputationRequest> lastRequest() const;  // empty if none was sent
 
-    // Also those that are still to come: nobody's wait holds up the stop.
+    // Cancels all current and future requests, so that none delays the stop.
     void CancelAll();
 
     tuva::result_t SendRequest(const tuva::WiFiNetworkReputationRequest& request, std::uint32_t options,
@@ -35,7 +35,7 @@ private:
     class Operation;
 
     ZephClient& client_;
-    Answers& answers_;  // its lock guards the members below the pool too
+    Answers& answers_;  // its mutex also guards the members below `pool_`
     tuva::InterfacePtr<tuva::IThreadPool> pool_;
     std::optional<tuva::WiFiNetworkReputationRequest> lastRequest_;
     std::vector<tuva::InterfacePtr<Operation>> unanswered_;

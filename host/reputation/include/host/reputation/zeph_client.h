@@ -1,5 +1,4 @@
-// The reputation network's client, which answers from what a test or the console has set:
-// host.Get<ZephClient>().
+// The reputation network's client, whose answers are set by tests and the console: host.Get<ZephClient>().
 #pragma once
 
 #include <map>
@@ -22,27 +21,27 @@ class ZephClient final
 public:
     explicit ZephClient(Host& host);
 
-    // The product notes the ids of user and machine at the start, for a migration. Else it is asked for those
-    // of the moment.
+    // Makes the product cache the IDs of user and machine, which it returns during a migration. Otherwise, it
+    // returns the current IDs.
     void Start(tuva::ZephClientSettings settings);
     void Stop();
 
-    // These outlive a restart. Subscribers hear of a change on a thread of the client.
+    // Kept across restarts. Subscribers are notified on a thread of the client.
     void SetAvailable(bool available);
     void SetSegment(const tuva::ZephSegment& segment);
     void SetReputation(std::string_view host, std::span<const std::uint8_t> certificate,
                        tuva::CertificateReputation reputation);
 
-    // By the user. Until he agrees, and after he has refused, it counts as not available.
+    // Returns whether the user has accepted the agreement. Otherwise, the network counts as unavailable.
     bool IsAllowed() const;
 
-    // What the product has done with it since its start.
+    // Records how the product has used the client since the start.
     struct Log {
         tuva::ZephClientSettings settings;
         bool backgroundActivity = true;
         int networkChanges = 0;
         int requests = 0;
-        std::map<tuva::SerId, tuva::vector_t<std::uint8_t>> additionalInfo;  // of the last request
+        std::map<tuva::SerId, tuva::vector_t<std::uint8_t>> additionalInfo;  // sent with the last request
     };
     Log log() const;
 
@@ -66,7 +65,7 @@ private:
     void Tell(std::function<void()> tell);
 
     tuva::IServiceLocator& locator_;
-    Network& network_;  // its lock guards the log too
+    Network& network_;  // its mutex also guards `log_`
     Log log_;
     tuva::InterfacePtr<product_platform::IZephAdditionalInfoCache> additionalInfoCache_;
     tuva::PlainEventList<tuva::IZephAvailabilityEvents> availabilitySinks_;
