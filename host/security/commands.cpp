@@ -45,7 +45,7 @@ tuva::string8_t MakeSalt() {
     return tuva::ToLowerHexString(random);
 }
 
-// In the format that the host prescribes to the module.
+// Uses the format that `GetHashFormat` returns to the module.
 tuva::string8_t Hash(std::string_view password, std::string_view salt) {
     constexpr int kIterations = 1500;
     std::uint8_t derived[32];
@@ -57,7 +57,7 @@ tuva::string8_t Hash(std::string_view password, std::string_view salt) {
     return tuva::text::EncodeBase64(derived);
 }
 
-// The rules and the extra accounts stay.
+// Keeps the rules and the extra accounts.
 void StorePassword(Console& console, std::string_view login, std::string_view salt, std::string_view hash) {
     console.ui.Call([&](ost::IOstrelTmFacade& tasks) {
         ost::Blob blob;
@@ -90,7 +90,7 @@ void CreateTokenOfUi(Console& console, IAuthenticationManager& manager,
     });
 }
 
-// A program of the product has to be installed; any other the user may have brought along.
+// Returns the program's full path. Programs in the product's folder must exist, others needn't.
 tuva::string16_t FindProgram(std::string_view typed) {
     using namespace tuva::filesystem;
     tuva::string16_t path = Wide(typed);
@@ -107,7 +107,7 @@ tuva::string16_t FindProgram(std::string_view typed) {
 void SetPassword(Console& console, Arguments arguments) {
     const std::string &login = arguments[1], &password = arguments[2];
     Require(!login.empty() && !password.empty(), "login and password can't be empty");
-    WideSecret(password);  // one that is no text could never be entered again
+    WideSecret(password);  // throws for invalid text, which could never be entered again
     const tuva::string8_t salt = MakeSalt();
     StorePassword(console, login, salt, Hash(password, salt));
     console.Say("Password protection is on.");
@@ -177,7 +177,7 @@ void RunClient(Console& console, Arguments arguments) {
     CallAsProgram(arguments[0], [&] {
         tuva::InterfacePtr<ost::IOstrelTmFacade> tasks;
         Require(AccessPoint(console.host).OpenTasks(login ? &*login : nullptr, tasks));
-        // Or the product would start a user interface again.
+        // Otherwise, the product would take the end for a crash, and start a user interface again.
         const tuva::AtScopeEnd end([&] { std::ignore = tasks->UnregisterClient(); });
         SayTasks(console, *tasks);
     });

@@ -1,4 +1,4 @@
-// What the module's guards need of the host.
+// Services of the host for the module's guards.
 #pragma once
 
 #include "host/process/host.h"
@@ -8,7 +8,7 @@
 
 namespace host::security {
 
-// The records of the service manager, by their types.
+// Finds the settings of the service manager by their types.
 class SettingsByType final : public tuva::Implements<tuva::ICompatibilitySettingsStore> {
 public:
     explicit SettingsByType(Host& host) : tracer_(host.tracer), services_(host.services) {}
@@ -22,8 +22,8 @@ private:
     const tuva::InterfacePtr<ServiceManager> services_;
 };
 
-// For programs other than the user interface. Their own facade wants rights where the product asks for any;
-// what is left for this one is the exit.
+// Guards calls from programs other than the user interface. Their own facade already checks the rights for
+// everything but the exit.
 class ProcessGuard final : public tuva::Implements<ost::IOstrelTmProcessSecurityController> {
 public:
     explicit ProcessGuard(Host& host) : tracer_(host.tracer), locator_(host.locator) {}

@@ -1,4 +1,4 @@
-// What the host owes the product's password protection.
+// Services and commands for the product's password protection.
 #include "host/process/package.h"
 
 #include "bl/crypto/password_hash.h"
@@ -43,7 +43,7 @@ public:
         });
     }
 
-    // This host makes no tokens of its own.
+    // This host doesn't create its own tokens.
     result_t IsTokenSupported(Token*, bool& supported) override { return supported = false, tuva::sOk; }
     result_t IsTokenValid(Token*, Reason) override { return tuva::eNotSupported; }
 
@@ -52,12 +52,12 @@ private:
     const tuva::InterfacePtr<tuva::IServiceLocator> locator_;
 };
 
-// Traces who was let in or not, and tells the console.
+// Reports granted and denied access in the trace and on the console.
 class AccessLog final : public tuva::Implements<IAuthenticationEventSink> {
 public:
     explicit AccessLog(Host& host) : tracer_(host.tracer) {}
 
-    // Before the product starts.
+    // Call this before the product starts.
     void TellTo(std::shared_ptr<Voice> voice) { voice_ = std::move(voice); }
 
     result_t OnAuthorization(Reason reason, bool succeeded, std::u16string_view login) override {

@@ -14,7 +14,7 @@ constexpr std::u16string_view kCharacters[] = {
     u"!#$%&()*+,-./:;<=>?@[]^_{|}~",
 };
 
-// Below `limit`, each number as likely as the others.
+// Returns a random number below `limit`. All numbers are equally likely.
 std::size_t Random(std::size_t limit) {
     std::uint8_t byte;
     do {
@@ -40,7 +40,7 @@ tuva::result_t PasswordLibrary::Generate(std::uint32_t length, std::uint32_t cla
         const auto isMissing = [&](std::u16string_view one) {
             return std::u16string_view(text.data(), length).find_first_of(one) == one.npos;
         };
-        // To put one of each class somewhere would make some passwords likelier than others.
+        // Inserting one character of each class would make some passwords more likely than others.
         do {
             for (char16_t& character : text) character = all[Random(all.size())];
         } while (std::ranges::any_of(wanted, isMissing));

@@ -11,8 +11,8 @@ namespace {
 
 using tuva::result_t;
 
-// No reason has the highest bit for its area: where only accounts of Windows count, that one isn't asked for,
-// and asking for nothing lets everybody in.
+// No area may consist of only the highest bit. If only Windows accounts count, the module clears this bit,
+// and an empty area would let everyone in.
 enum Area : std::uint32_t {
     kSettings = 0x1,
     kPassword = 0x2,

@@ -1,4 +1,4 @@
-// What the product's password protects, and when its user is asked.
+// Decides what the product's password protects, and when the user is asked.
 #pragma once
 
 #include <string>
@@ -12,7 +12,7 @@ namespace host::security {
 
 using Reason = huxwend_common::secure_desktop_request_reason;
 
-std::string Describe(Reason reason);  // "change settings"
+std::string Describe(Reason reason);  // such as "change settings"
 
 class Policy final : public tuva::Implements<tuva::IProductExtensions> {
 public:

@@ -61,7 +61,7 @@ result_t PromptHosts::EndSilent() {
     return End([&](const Process& process) { return now > process.lastHeard + kPingInterval * 3 / 2; });
 }
 
-// The product leaves a process running that has not registered.
+// The product ends only registered processes, so this also ends the others.
 void PromptHosts::Stop() {
     stopped_ = true;
     if (const auto sessions = tuva::TryGet<ISecureDesktopSessions>(*host_.locator))
@@ -73,7 +73,7 @@ result_t PromptHosts::OnSessionChange(std::uint8_t code, std::uint64_t sessionId
     if (code != tuva::kSessionLogoff || !host_.isRunning()) return tuva::sOk;
     return tuva::Guarded(host_.tracer.get(), [&] {
         tuva::Check(tuva::Get<ISecureDesktopSessions>(*host_.locator)->RemoveSession(sessionId));
-        // The next user may get the same session, but not this one's yes.
+        // The next user may get the same session, but must not inherit this user's approval.
         tuva::Check(tuva::Get<ISecureDesktopVerdictsStorage>(*host_.locator)->Set(sessionId, 0, nullptr));
         return End([&](const Process& process) { return process.session == sessionId; });
     });

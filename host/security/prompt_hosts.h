@@ -1,4 +1,4 @@
-// The service's side of the processes that show prompts: it ends those that the product can't.
+// Tracks the processes that show prompts, and ends those that the product can't end.
 #pragma once
 
 #include <map>
@@ -19,10 +19,11 @@ public:
     tuva::result_t Add(std::uint32_t processId);
     void HeardOf(std::uint32_t processId);
     void Forget(std::uint32_t processId);
-    // The product doesn't say whose time has run out, and the prompts of other sessions have to go on.
+    // Ends only unresponsive processes. The product doesn't say which one has timed out, and prompts in other
+    // sessions must stay open.
     tuva::result_t EndSilent();
 
-    // Open prompts end as refused, and there will be no more.
+    // Refuses open prompts, and prevents new ones.
     void Stop();
     bool isStopped() const { return stopped_ || !host_.isRunning(); }
 
@@ -30,9 +31,9 @@ public:
 
 private:
     struct Process {
-        tuva::windows::WaitableHandle handle;  // later the id may be another process's
+        tuva::windows::WaitableHandle handle;  // not the ID, which another process may get later
         std::uint32_t session = 0;
-        std::uint64_t lastHeard = 0;  // ms of the uptime
+        std::uint64_t lastHeard = 0;  // uptime in ms
     };
 
     tuva::result_t End(const std::function<bool(const Process&)>& chosen);

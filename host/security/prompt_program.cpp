@@ -24,8 +24,8 @@ std::string Purpose(Reason reason, const char16_t* additionalInfo) {
     return "To " + Describe(reason) + (more.empty() ? "" : " (" + more + ")");
 }
 
-// The product believes the verdict, so what was typed is checked here. The product may hold this object for
-// longer than its process and the console live.
+// Checks what the user has typed, because the product trusts the verdict. The product may keep this object
+// after its process and the console have ended.
 class PromptHost final : public tuva::Implements<ISecureDesktopSession> {
 public:
     PromptHost(Console& console, const winapi::Program& program)
@@ -33,7 +33,7 @@ public:
 
     std::uint32_t Run() {
         tuva::InterfacePtr<ISecureDesktopSessionKeepAlive> keepAlive;
-        const tuva::AtScopeEnd end([this] {  // whatever ends the process
+        const tuva::AtScopeEnd end([this] {  // however the process ends
             withdrawn_.request_stop();
             InService([this] { host_.Get<PromptHosts>().Forget(process_); });
         });
@@ -95,7 +95,7 @@ private:
         return result;
     }
 
-    // `check` answers 0 for what approves.
+    // `check` returns 0 to approve.
     result_t Ask(std::string text, std::string_view words, std::int32_t& verdict,
                  const std::function<result_t(const Services&, Arguments)>& check) {
         verdict = 0;

@@ -1,4 +1,4 @@
-// The program of the user interface as a prompt host. Its prompts appear in the console.
+// Runs the user interface's program as a prompt host, whose prompts appear on the console.
 #pragma once
 
 #include "host/process/package.h"
@@ -11,7 +11,7 @@ namespace host::security {
 
 inline constexpr char16_t kPromptHostThread[] = u"Prompt host";
 
-// Runs as that process, until the product cancels it.
+// Runs as the process `program` until the product cancels it. Returns the exit code.
 std::uint32_t RunPromptHost(Console& console, const winapi::Program& program);
 
 }  // namespace host::security

@@ -1,4 +1,4 @@
-// What other processes get of the whole product, and for which reason the user would be asked.
+// Tests with the whole product what other processes can access, and for which reason the user would be asked.
 #include "bl/security/secure_tm_facade.h"
 #include "bl/security/security_controller.h"
 #include "host/process/access_point.h"
@@ -31,7 +31,7 @@ ost::Blob ToBlob(const ost::Serializable& record) {
     return blob;
 }
 
-// Notes each reason, with a "!" for an administrator's password.
+// Records the number of each reason, followed by "!" if an administrator's password is required.
 struct FakeDesktop final
     : tuva::Implements<ISecureDesktopController, secure_Ostrel_tm_facade::ITmFacadeAuthorizer> {
     result_t RequestSecureDesktop(Reason reason, secure_desktop_request_mode mode, const char16_t*,
@@ -112,9 +112,9 @@ struct GuardsTest : ProductTest {
     const InterfacePtr<FakeDesktop> desktop = tuva::Make<FakeDesktop>();
 };
 
-// --- The access point
+// --- Access point
 
-TEST_F(GuardsTest, OnlyTheProductsProgramsGetInWithTheRightsThatTheyShow) {
+TEST_F(GuardsTest, GrantsAccessOnlyToTheProductsPrograms) {
     Start();
     EXPECT_EQ(Run("client qmx.com anna secret"),
               "client: this isn't allowed, or only with the right password\n");
@@ -138,7 +138,7 @@ TEST_F(GuardsTest, OnlyTheProductsProgramsGetInWithTheRightsThatTheyShow) {
     EXPECT_EQ(Run("password off"), "Password protection is off.\n");
 }
 
-TEST_F(GuardsTest, ARoleFollowsFromTheProgramAlone) {
+TEST_F(GuardsTest, DeterminesTheRoleFromTheProgram) {
     const std::u16string folder = u"C:\\Program Files\\Product\\";
     Start();
     Facade facade;
@@ -161,7 +161,7 @@ TEST_F(GuardsTest, ARoleFollowsFromTheProgramAlone) {
     });
 }
 
-TEST_F(GuardsTest, NoClientStopsTheProductPastTheCheck) {
+TEST_F(GuardsTest, PreventsClientsFromStoppingTheProductWithoutApproval) {
     StartWithFakeDesktop();
     const auto attempt = [&](ost::IOstrelTmFacade& tasks) {
         using enum ost::MessageClass;
@@ -186,7 +186,7 @@ TEST_F(GuardsTest, NoClientStopsTheProductPastTheCheck) {
     EXPECT_THAT(Run("status"), HasSubstr("started"));
 }
 
-TEST_F(GuardsTest, AGuardThatMissesAServiceRefuses) {
+TEST_F(GuardsTest, RefusesCallsWhenTheGuardLacksAService) {
     struct Bare final : tuva::Implements<tuva::IServiceLocator> {
         result_t GetInterface(tuva::InterfaceId iid, std::uint32_t key, void** out) override {
             if (iid != tuva::ICompatibilitySettingsStore::kIid) return all->GetInterface(iid, key, out);
@@ -205,9 +205,9 @@ TEST_F(GuardsTest, AGuardThatMissesAServiceRefuses) {
     locator->Close();
 }
 
-// --- The facade of other programs
+// --- Facade for other programs
 
-TEST_F(GuardsTest, EachUseOfAProfileNeedsItsRight) {
+TEST_F(GuardsTest, ChecksTheRightForEachProfileOperation) {
     StartWithFakeDesktop();
     const auto factory = Get<secure_Ostrel_tm_facade::ISecureOstrelTmFacadeFactory>();
     Facade tasks;
@@ -250,7 +250,7 @@ TEST_F(GuardsTest, EachUseOfAProfileNeedsItsRight) {
 
 // --- Reasons
 
-TEST_F(GuardsTest, TheStoredProfileDecidesWhatAChangeMeans) {
+TEST_F(GuardsTest, DerivesTheReasonFromTheStoredProfile) {
     StartWithFakeDesktop();
     const auto reasonOf = [&](const char* name, const ost::Serializable& record) {
         const result_t result =
@@ -296,7 +296,7 @@ TEST_F(GuardsTest, TheStoredProfileDecidesWhatAChangeMeans) {
               "");
 }
 
-TEST_F(GuardsTest, SettingsAreJudgedAgainstTheStoredOnesAndByTheirProfiles) {
+TEST_F(GuardsTest, DerivesTheReasonFromStoredSettingsAndTheirProfiles) {
     StartWithFakeDesktop();
     const auto reasonOf = [&]<class T>(const T& stored, const T& wanted,
                                        std::vector<std::string> profiles = {"Updater", "Protection"}) {
@@ -334,7 +334,7 @@ TEST_F(GuardsTest, SettingsAreJudgedAgainstTheStoredOnesAndByTheirProfiles) {
               eNotFound);
 }
 
-TEST_F(GuardsTest, ABatchIsAskedForOnceWithItsWeightiestReason) {
+TEST_F(GuardsTest, AsksOncePerBatchWithItsMostImportantReason) {
     StartWithFakeDesktop();
     Define(Plain{true}, {""});
     const auto reasonOf = [&](const AggregatedSettingsChange& changes) {

@@ -59,7 +59,7 @@ struct PasswordTest : ProductTest {
     void SetRules(std::initializer_list<ost::AclRule> rules) {
         Change([&](auto& protection) { protection.aclRules.assign(rules); });
     }
-    // With the product's password of the moment.
+    // Adds an account that has the product's current password.
     void AddAccount(std::u16string_view login, std::uint32_t allowed) {
         Change([&](auto& protection) {
             ost::PasswordAccount& account = protection.accounts.emplace_back();
@@ -88,7 +88,7 @@ struct PasswordTest : ProductTest {
         machine.accounts().RunAs(user, [&] { tuva::Check(manager->CreateCurrentUserToken(token)); });
         return token;
     }
-    // Commands may wait after a wrong password.
+    // Wrong passwords delay commands.
     std::string Run(std::string_view line) { return RunLong(line); }
     result_t Permission(const Token& token, Reason reason = Reason::ChangeSettings) {
         return Get<IPermissionChecker>()->CheckPermission(token.get(), reason);
@@ -106,9 +106,9 @@ struct PasswordTest : ProductTest {
     }
 };
 
-// --- At the console
+// --- Console commands
 
-TEST_F(PasswordTest, APasswordProtectsUntilItIsTakenAway) {
+TEST_F(PasswordTest, ProtectsTheProductUntilThePasswordIsRemoved) {
     Start();
     EXPECT_EQ(Run("password check"), kOff);
     EXPECT_THAT(Run("password set \"\" secret"), HasSubstr("can't be empty"));
@@ -133,7 +133,7 @@ TEST_F(PasswordTest, APasswordProtectsUntilItIsTakenAway) {
     EXPECT_EQ(Run("password check anna wrong"), kOff);
 }
 
-TEST_F(PasswordTest, AdministratorsAreToldFromOthers) {
+TEST_F(PasswordTest, RecognizesTheCredentialsOfAdministrators) {
     StartProtected();
     Run("user bob one");
     Run("user eve two admin");
@@ -148,7 +148,7 @@ TEST_F(PasswordTest, AdministratorsAreToldFromOthers) {
     EXPECT_EQ(Run("password admin eve two"), kDenied);
 }
 
-TEST_F(PasswordTest, LostSettingsDoNotSwitchProtectionOff) {
+TEST_F(PasswordTest, KeepsProtectionOnWhenSettingsAreLost) {
     const std::u16string store = std::u16string(kDataFolder) + u"\\profiles.dat";
     StartProtected();
     for (const bool missing : {false, true}) {
@@ -168,9 +168,9 @@ TEST_F(PasswordTest, LostSettingsDoNotSwitchProtectionOff) {
     EXPECT_EQ(Run("password check"), kOff);
 }
 
-// --- Rules, extra accounts and cards
+// --- Rules, extra accounts, and smart cards
 
-TEST_F(PasswordTest, RulesJudgeALogonACallerAndACardAlike) {
+TEST_F(PasswordTest, AppliesRulesToLogonsCallersAndSmartCards) {
     const std::string bob = AddBobWithCard(), users = "S-1-5-32-545", administrators = "S-1-5-32-544";
     StartProtected();
     const Token tokens[] = {Login(u"bob", Block(u"one")), CurrentUser(u"bob"), Card(Block(u"1234"))};
@@ -189,14 +189,14 @@ TEST_F(PasswordTest, RulesJudgeALogonACallerAndACardAlike) {
     for (const Token& token : tokens) {
         EXPECT_EQ(token->IsValid(Reason::ChangeSettings), sOk);
         EXPECT_EQ(token->IsValid(Reason::Exit), eAccessDenied);
-        EXPECT_EQ(token->IsValid(Reason{1000}), eAccessDenied);  // asks for all areas
+        EXPECT_EQ(token->IsValid(Reason{1000}), eAccessDenied);  // unknown reasons require all areas
     }
 
     Change([](auto& protection) { protection.protectedAreas &= ~kExitArea; });
     for (const Token& token : tokens) EXPECT_EQ(Permission(token, Reason::Exit), sOk);
 }
 
-TEST_F(PasswordTest, AnExtraAccountEntersItsAreas) {
+TEST_F(PasswordTest, GrantsExtraAccountsOnlyTheirAreas) {
     Start();
     Run("password set anna one");
     AddAccount(u"kid", kExitArea);
@@ -211,12 +211,12 @@ TEST_F(PasswordTest, AnExtraAccountEntersItsAreas) {
                 HasSubstr("user = kid, isLoginAndPwCorrect = true, allowed areas = 8, asked area = 1"));
 
     const std::string bob = AddBobWithCard();
-    EXPECT_EQ(Run("password check bob one"), kGranted);  // his logon has no rule, so the account counts
+    EXPECT_EQ(Run("password check bob one"), kGranted);  // no rule for Bob's logon: the extra account counts
     SetRules({Rule(bob, 0, kSettingsArea)});
     EXPECT_EQ(Run("password check bob one"), kDenied);
 }
 
-TEST_F(PasswordTest, WhereOnlyAccountsOfWindowsCount) {
+TEST_F(PasswordTest, IgnoresOtherAccountsWhenOnlyWindowsAccountsCount) {
     struct Manager final : tuva::Implements<IPasswordProtectionManager> {
         result_t IsPasswordProtectionEnabled() override { return sOk; }
         result_t GetPasswordProtectionMode(PasswordProtectionMode& mode) override {
@@ -237,9 +237,9 @@ TEST_F(PasswordTest, WhereOnlyAccountsOfWindowsCount) {
     EXPECT_EQ(Permission(Card(Block(u"1234")), allAreas), eAccessDenied);
 }
 
-// --- What goes wrong grants nothing
+// --- Failures
 
-TEST_F(PasswordTest, ADamagedBlockIsNotTheEmptyPassword) {
+TEST_F(PasswordTest, RejectsADamagedPasswordBlock) {
     StartProtected();
     tuva::SecureBytes block = Block(u"secret");
     block.back() ^= 1;
@@ -249,7 +249,7 @@ TEST_F(PasswordTest, ADamagedBlockIsNotTheEmptyPassword) {
     EXPECT_EQ(machine.Calls("LogonUserW") + machine.Calls("LsaLogonUser"), 0);
 }
 
-TEST_F(PasswordTest, ARuleThatCantBeJudgedRefuses) {
+TEST_F(PasswordTest, DeniesAccessWhenARuleCantBeChecked) {
     const std::string bob = AddBobWithCard();
     StartProtected();
     for (const std::string& principal :
@@ -262,11 +262,12 @@ TEST_F(PasswordTest, ARuleThatCantBeJudgedRefuses) {
 
     SetRules({Rule("S-1-5-32-545", 0, kSettingsArea), Rule(bob, ~0u)});
     const Token token = CurrentUser(u"bob");
-    machine.Fail("GetTokenInformation", {.error = winapi::ERROR_NOT_ENOUGH_MEMORY, .call = 2});  // his groups
+    // The second call reads Bob's groups.
+    machine.Fail("GetTokenInformation", {.error = winapi::ERROR_NOT_ENOUGH_MEMORY, .call = 2});
     EXPECT_EQ(Permission(token), tuva::eOutOfMemory);
 }
 
-TEST_F(PasswordTest, SettingsThatCantBeReadAreNeitherOnNorOff) {
+TEST_F(PasswordTest, FailsWhenTheSettingsCantBeRead) {
     struct Provider final : tuva::Implements<ost::IOstrelTaskManagerProvider> {
         result_t GetTaskManager(ost::ITaskManager*& taskManager) override {
             return taskManager = tasks, result;
@@ -291,7 +292,7 @@ TEST_F(PasswordTest, SettingsThatCantBeReadAreNeitherOnNorOff) {
 
 // --- Tokens and reports
 
-TEST_F(PasswordTest, ProtectionNeedsHashSaltAndLogin) {
+TEST_F(PasswordTest, DisablesProtectionWhenTheLoginIsMissing) {
     StartProtected();
     const auto manager = Get<IPasswordProtectionManager>();
     tuva::string16_t login;
@@ -302,7 +303,7 @@ TEST_F(PasswordTest, ProtectionNeedsHashSaltAndLogin) {
     EXPECT_EQ(manager->IsPasswordProtectionEnabled(), sFalse);
 }
 
-TEST_F(PasswordTest, ReportsNameWhoAsked) {
+TEST_F(PasswordTest, ReportsWhoRequestedAccess) {
     struct Sink final : tuva::Implements<IAuthorizationEventSink> {
         result_t OnAuthorizationEvent(const AuthorizationEvent& event) override {
             return heard.emplace_back(event.login, event.result), sOk;
@@ -321,7 +322,7 @@ TEST_F(PasswordTest, ReportsNameWhoAsked) {
     EXPECT_EQ(sink->heard,
               (decltype(sink->heard){{u"", sFalse}, {u"", withoutToken}, {u"Bob", eAccessDenied}}));
 
-    // A report that fails changes no answer.
+    // A failed report doesn't change the result.
     machine.Fail("LookupAccountSidW", {.error = winapi::ERROR_NONE_MAPPED});
     EXPECT_EQ(PermissionWithReport(CurrentUser(u"User")), eAccessDenied);
     EXPECT_EQ(sink->heard.size(), 3u);
@@ -336,7 +337,7 @@ TEST_F(PasswordTest, ReportsNameWhoAsked) {
               "Access: \"TESTPC\\User\" needs no prompt to exit the product.\n");
 }
 
-TEST_F(PasswordTest, TokensOfAnswersAndOfOthers) {
+TEST_F(PasswordTest, CreatesTokensFromAnswersAndRejectsForeignTokens) {
     struct Foreign final : tuva::Implements<IAuthenticationToken> {
         result_t IsValid(Reason) override { return sOk; }
         result_t GetLogin(tuva::string16_t&) override { return sOk; }
@@ -350,7 +351,7 @@ TEST_F(PasswordTest, TokensOfAnswersAndOfOthers) {
     EXPECT_EQ(manager->CreatePasswordToken({}, token), tuva::eInvalidArgument);
     const tuva::any_struct_t answer(tuva::PasswordAnswer{u"anna", Block(u"secret")});
     ASSERT_EQ(manager->CreatePasswordToken(answer, token), sOk);
-    EXPECT_TRUE(Failed(manager->CreateToken(u"other", {}, token)));  // it is in use, and stays
+    EXPECT_TRUE(Failed(manager->CreateToken(u"other", {}, token)));  // `token` must be empty
     EXPECT_EQ(Permission(token), sOk);
 
     for (const auto& [made, type, login] : {std::tuple(token, 0u, u"anna"),
@@ -365,9 +366,9 @@ TEST_F(PasswordTest, TokensOfAnswersAndOfOthers) {
     }
 }
 
-// --- The host's policy
+// --- Host policy
 
-TEST_F(PasswordTest, ThePolicyAsksForThePasswordInProtectedAreas) {
+TEST_F(PasswordTest, RequiresThePasswordInProtectedAreas) {
     Start();
     const auto policy = Get<tuva::IProductExtensions>();
     const auto needsPassword = [&](Reason reason) {
@@ -392,7 +393,7 @@ TEST_F(PasswordTest, ThePolicyAsksForThePasswordInProtectedAreas) {
     EXPECT_FALSE(isApproved(Reason::Uninstall, Mode::Default, false));
 }
 
-TEST_F(PasswordTest, ATimeoutEndsOnlyPromptHostsThatAreSilent) {
+TEST_F(PasswordTest, EndsOnlyUnresponsivePromptHostsAtATimeout) {
     Start();
     const auto policy = Get<tuva::IProductExtensions>();
     auto& processes = machine.processes();
@@ -409,7 +410,7 @@ TEST_F(PasswordTest, ATimeoutEndsOnlyPromptHostsThatAreSilent) {
     EXPECT_EQ(policy->OnPromptHostTimeout(), sOk);
 }
 
-TEST_F(PasswordTest, MakesUpPasswordsWithEveryKindOfCharacter) {
+TEST_F(PasswordTest, GeneratesPasswordsWithEveryKindOfCharacter) {
     Start();
     std::set<std::string> all;
     for (int i = 0; i < 50; ++i) {

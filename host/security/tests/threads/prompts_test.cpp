@@ -1,4 +1,4 @@
-// The user at the prompts of the whole product.
+// Tests prompts with the whole product.
 #include <future>
 #include <semaphore>
 
@@ -47,13 +47,14 @@ struct PromptsTest : ProductTest {
             running += IsPromptHost(program.commandLine) && machine.processes().Find(program.id);
         return running;
     }
-    // A wrong answer takes five seconds, on a thread of the service.
+    // Moves the clock while it waits, because the service delays the result of a wrong password by five
+    // seconds.
     bool GetInTime(std::future<bool> result) {
         while (result.wait_for(std::chrono::milliseconds(1)) != std::future_status::ready)
             machine.clock().Advance(std::chrono::seconds(1));
         return result.get();
     }
-    // Of a program in this session, on a thread of the service.
+    // Requests approval for a program in this session, on a thread of the service.
     std::future<bool> Request(winapi::DWORD session, Reason reason, Mode mode = Mode::Default) {
         return std::async(std::launch::async, [=, this, locator = host().locator] {
             const winapi::ScopedRpcCall call(machine.processes().Add({.path = kUi, .session = session}));
@@ -62,7 +63,7 @@ struct PromptsTest : ProductTest {
     }
 };
 
-TEST_F(PromptsTest, OnlyThePasswordLetsTheUserLeave) {
+TEST_F(PromptsTest, RequiresThePasswordToExit) {
     for (const char* reply : {"refuse", "answer anna wrong", "answer anna \xFF"}) {
         EXPECT_EQ(Run("exit"), kExitPrompt);
         EXPECT_EQ(RunningPromptHosts(), 1);
@@ -72,12 +73,12 @@ TEST_F(PromptsTest, OnlyThePasswordLetsTheUserLeave) {
     }
     EXPECT_THAT(Traces(), HasSubstr("\"anna\" may not exit the product"));
     Run("exit");
-    EXPECT_EQ(Run("answer anna secret"), "");  // "exit" ends when the service is asked to stop
+    EXPECT_EQ(Run("answer anna secret"), "");  // "exit" ends as soon as the service is asked to stop
     EXPECT_FALSE(console().prompts->HasCommand());
     EXPECT_THAT(Traces(), Not(HasSubstr("secret")));
 }
 
-TEST_F(PromptsTest, AYesHoldsForFiveMinutes) {
+TEST_F(PromptsTest, RemembersAnApprovalForFiveMinutes) {
     EXPECT_THAT(Run("password set anna secret"), StartsWith("Prompt: To change the password protection"));
     EXPECT_EQ(Run("answer anna secret"), kProtected);
     EXPECT_EQ(RunningPromptHosts(), 0);
@@ -87,7 +88,7 @@ TEST_F(PromptsTest, AYesHoldsForFiveMinutes) {
     EXPECT_THAT(Run("password set anna secret"), StartsWith("Prompt"));
 }
 
-TEST_F(PromptsTest, TasksAreSwitchedOffAndStoppedOnlyWithThePassword) {
+TEST_F(PromptsTest, RequiresThePasswordToDisableOrStopTasks) {
     const std::pair<const char*, const char*> changes[] = {
         {"task Updater off", "Prompt: To change settings"},
         {"task Protection off", "Prompt: To turn protection off"},
@@ -108,7 +109,7 @@ TEST_F(PromptsTest, TasksAreSwitchedOffAndStoppedOnlyWithThePassword) {
     }
 }
 
-TEST_F(PromptsTest, EveryChangeOfSettingsAsksAlsoWithoutTheUserInterface) {
+TEST_F(PromptsTest, ProtectsSettingsWhenTheUserInterfaceIsOff) {
     Run("agreements accept Zeph");
     Run("agreements accept Marketing");
     Run("ui off");
@@ -136,7 +137,7 @@ TEST_F(PromptsTest, EveryChangeOfSettingsAsksAlsoWithoutTheUserInterface) {
     }
 }
 
-TEST_F(PromptsTest, TheConsoleGoesOnWhileAPromptWaitsAheadOfQuestions) {
+TEST_F(PromptsTest, AcceptsCommandsWhileAPromptIsOpen) {
     Run("ask why");
     Run("exit");
     for (int minute = 0; minute < 5; ++minute) EXPECT_EQ(Run("clock +1m"), "");
@@ -147,7 +148,7 @@ TEST_F(PromptsTest, TheConsoleGoesOnWhileAPromptWaitsAheadOfQuestions) {
     EXPECT_THAT(Run("answer because"), HasSubstr("\"because\""));
 }
 
-TEST_F(PromptsTest, AProgramThatGuessesHoldsUpNeitherThePromptNorTheStop) {
+TEST_F(PromptsTest, KeepsPromptsResponsiveWhileAProgramGuessesPasswords) {
     const auto guess = [&](const char* password) {
         return std::async(std::launch::async, [&, password] {
             tuva::result_t answer{};
@@ -160,7 +161,7 @@ TEST_F(PromptsTest, AProgramThatGuessesHoldsUpNeitherThePromptNorTheStop) {
             return answer;
         });
     };
-    const auto fail = [&] {  // returns while the refusal is kept back
+    const auto fail = [&] {  // returns while the refusal is delayed
         const int before = machine.Calls("LogonUserW");
         auto wrong = guess("wrong");
         while (machine.Calls("LogonUserW") == before) std::this_thread::yield();
@@ -180,7 +181,7 @@ TEST_F(PromptsTest, AProgramThatGuessesHoldsUpNeitherThePromptNorTheStop) {
     EXPECT_EQ(wrong.get(), tuva::eAccessDenied);
 }
 
-TEST_F(PromptsTest, TheStopRefusesAnOpenPrompt) {
+TEST_F(PromptsTest, RefusesAnOpenPromptAtTheStop) {
     Run("password off");
     EXPECT_EQ(Run("stop"),
               "password: this isn't allowed, or only with the right password\n"
@@ -189,21 +190,21 @@ TEST_F(PromptsTest, TheStopRefusesAnOpenPrompt) {
     EXPECT_EQ(Run("password check anna secret"), "Access granted.\n");
 }
 
-TEST_F(PromptsTest, AfterAFailedStartNobodyIsAskedAndNothingApproved) {
+TEST_F(PromptsTest, RejectsProtectedCommandsAfterAFailedStart) {
     Stop();
     machine.files().Write(PathIn(kDataFolder, u"vpn.json"), "{");
     EXPECT_THROW(Start(), std::runtime_error);
     EXPECT_EQ(Run("eula revoke"), "eula: the product isn't running\n");
 }
 
-TEST_F(PromptsTest, APromptHostThatCrashesApprovesNothing) {
+TEST_F(PromptsTest, RejectsTheRequestWhenThePromptHostCrashes) {
     Run("exit");
     machine.processes().End(LastLaunchForUser(machine).id, 1);
     EXPECT_EQ(Await("exit"), "exit: Unexpected\n");
     EXPECT_EQ(Run("clock +1s") + Run("exit"), kExitPrompt);
 }
 
-TEST_F(PromptsTest, ASecondSessionHasItsOwnPromptAndItsOwnYes) {
+TEST_F(PromptsTest, SeparatesPromptsAndApprovalsBySession) {
     machine.accounts().LogOn(u"Guest", 2);
     auto guest = Request(2, Reason::ChangeSettings);
     Await("Prompt in session 2: To change settings");
@@ -224,7 +225,7 @@ TEST_F(PromptsTest, ASecondSessionHasItsOwnPromptAndItsOwnYes) {
     }
 }
 
-TEST_F(PromptsTest, ARequestThatWaitedForAnotherPromptsAgain) {
+TEST_F(PromptsTest, PromptsAgainForARequestThatHadToWait) {
     auto first = Request(1, Reason::Uninstall), second = Request(1, Reason::Uninstall);
     for (const char* reply : {"refuse", "answer anna secret"}) {
         Await("Prompt: To remove the product");
@@ -233,7 +234,7 @@ TEST_F(PromptsTest, ARequestThatWaitedForAnotherPromptsAgain) {
     EXPECT_NE(first.get(), second.get());
 }
 
-TEST_F(PromptsTest, SomePromptsWantAConfirmationOrAnAdministrator) {
+TEST_F(PromptsTest, AsksForAConfirmationOrAnAdministratorsPassword) {
     Run("password off");
     Run("answer anna secret");
     Run("user eve two admin");
@@ -252,7 +253,7 @@ TEST_F(PromptsTest, SomePromptsWantAConfirmationOrAnAdministrator) {
     EXPECT_TRUE(request.get());
 }
 
-TEST_F(PromptsTest, ThePromptHostRunsAsTheServiceButInSafeModeAsTheUser) {
+TEST_F(PromptsTest, RunsThePromptHostAsTheUserInSafeMode) {
     for (const std::string& user : {std::string("S-1-5-18"), machine.accounts().Find(u"User")->sid}) {
         EXPECT_THAT(Run("password set anna secret"), StartsWith("Prompt"));
         const winapi::Program started = LastLaunchForUser(machine);
@@ -263,7 +264,7 @@ TEST_F(PromptsTest, ThePromptHostRunsAsTheServiceButInSafeModeAsTheUser) {
     }
 }
 
-TEST_F(PromptsTest, APromptHostThatNeverRegistersFailsOnlyItsOwnRequest) {
+TEST_F(PromptsTest, FailsOnlyTheRequestOfAnUnregisteredPromptHost) {
     Run("exit");
     std::counting_semaphore<> runs{0};
     machine.processes().AddProgram(kUi, [&](const winapi::Program&) {

@@ -1,4 +1,5 @@
-// For commands that change what the product's password may protect. They are declared with kMayPrompt.
+// Functions for commands whose changes the product's password may protect. Declare these commands with
+// kMayPrompt.
 #pragma once
 
 #include <functional>
@@ -9,14 +10,15 @@
 
 namespace host {
 
-// Before a record of a service's settings is stored. Throws std::runtime_error unless the product approves.
+// Call this before storing a service's settings. Throws std::runtime_error unless the product approves.
 void RequireApprovedChange(Console& console, const tuva::any_struct_t& settings);
 
-// Before an operation for which the product doesn't ask by itself. Throws unless it is approved.
+// Call this before operations for which the product doesn't ask by itself. Throws std::runtime_error unless
+// the operation is approved.
 void RequireApproval(Console& console, huxwend_common::secure_desktop_request_reason reason);
 
-// For calls of the product that ask by themselves: they are made for the user at the machine's screen, also
-// while the user interface is off.
+// For operations for which the product asks by itself. Runs `calls` as the user at the machine's screen, even
+// if the user interface is off.
 void CallAsUser(const std::function<void()>& calls);
 
 }  // namespace host

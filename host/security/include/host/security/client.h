@@ -1,4 +1,4 @@
-// For commands that a person gives to another program of the product.
+// Functions for commands that act as another program.
 #pragma once
 
 #include <functional>
@@ -8,10 +8,11 @@
 
 namespace host {
 
-// Of the words LOGIN PASSWORD.
+// Expects the words LOGIN PASSWORD.
 tuva::PasswordAnswer ReadLogin(Host& host, Arguments words);
 
-// As a new process of the program, which the machine's user has started. It ends with the calls.
+// Runs `calls` as remote calls from a new process of the program, in the session of the machine's user. The
+// process ends afterwards.
 void CallAsProgram(std::string_view program, const std::function<void()>& calls);
 
 }  // namespace host
