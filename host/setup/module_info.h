@@ -1,4 +1,4 @@
-// What the host finds out about program files, by its one check of signatures.
+// Provides the signatures and versions of program files. All functions check signatures in the same way.
 #pragma once
 
 #include <atomic>
@@ -17,7 +17,7 @@ public:
     tuva::result_t GetVersionInfoByIO(tuva::IIO* file,
                                       tuva::InterfacePtr<tuva::IModuleVersionInfoProvider>& info) override;
 
-    // Until then the first of them answers 0x8000006B.
+    // While false, `GetModuleInfoByPath` returns 0x8000006B.
     void SetInitialized(bool initialized) { initialized_ = initialized; }
 
 private:

@@ -1,4 +1,4 @@
-// The setup of a new version, and the services that the product needs before it runs one.
+// The setup of a new version, and the checks of program files that the product needs before starting it.
 #include "host/process/package.h"
 
 #include <algorithm>

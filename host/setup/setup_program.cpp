@@ -1,5 +1,5 @@
-// It uses only what a real one would get: command line, environment, pipe, named events and registry. And it
-// has its own idea of the pipe's messages, so that it checks the product's.
+// Uses only what a real setup would get: command line, environment, pipe, named events, and registry. Defines
+// the pipe's messages independently of the product, to check the product's definition.
 #include "setup_program.h"
 
 #include <cstring>
@@ -38,7 +38,7 @@ std::string Wide(std::u16string_view text) {
         .append(reinterpret_cast<const char*>(text.data()), text.size() * sizeof(char16_t));
 }
 
-// A message from the service, taken apart from its beginning.
+// A message from the service, read field by field.
 struct Message {
     DWORD TakeNumber() {
         DWORD number = 0;
@@ -68,7 +68,7 @@ public:
         DWORD written;
         WriteFile(handle_.get(), message.data(), message.size(), &written, nullptr);
     }
-    // Empty when the service has closed the pipe.
+    // Returns `std::nullopt` if the service has closed the pipe.
     std::optional<Message> Receive() const {
         const auto length = ReadExact(sizeof(DWORD));
         if (!length) return std::nullopt;
@@ -92,7 +92,7 @@ private:
     const Handle handle_;
 };
 
-// --- The program
+// --- Program
 
 class Setup {
 public:

@@ -1,4 +1,4 @@
-// The setup program of a new version, as far as the product sees it. It replaces nothing.
+// Simulates the setup program of a new version, as far as the product notices. Replaces no files.
 #pragma once
 
 #include <string>
@@ -7,17 +7,17 @@
 
 namespace host::setup {
 
-// By the name of the file that the product starts.
+// The product starts the setup under this file name.
 inline constexpr char16_t kSetupProgram[] = u"qmx_7D65C94A-2E46-4ABA-A075-8DB61D2FD6CD.exe";
 
-// How a setup behaves stands in its file, under these names.
+// Names of the values in the setup's file. Most of them control how it behaves.
 inline constexpr char kProductName[] = "text.200";
-inline constexpr char kStatus[] = "status";    // that it answers a download with: 0 is good
-inline constexpr char kProxy[] = "proxy";      // NAME:PASSWORD, without which it can't download
-inline constexpr char kDrivers[] = "drivers";  // "yes": the service has to install them
-inline constexpr char kWizard[] = "wizard";    // what the user chooses in its window: "install" or "later"
-inline constexpr char kResult[] = "result";    // the error category that it reports
-inline constexpr char kDies[] = "dies";        // "early": before it connects, "late": before its answer
+inline constexpr char kStatus[] = "status";    // status of the download; 0: success
+inline constexpr char kProxy[] = "proxy";      // NAME:PASSWORD, the proxy login required for the download
+inline constexpr char kDrivers[] = "drivers";  // "yes": the service must install drivers
+inline constexpr char kWizard[] = "wizard";    // the user's choice in its window: "install" or "later"
+inline constexpr char kResult[] = "result";    // error category of the result
+inline constexpr char kDies[] = "dies";        // "early": crashes before connecting, "late": before answering
 
 winapi::DWORD RunSetup(const winapi::Program& program);
 

@@ -1,4 +1,4 @@
-// The setup of a new version, from the maker's server to its end.
+// Tests setups of new versions, from the download to the result.
 #include <filesystem>
 #include <fstream>
 
@@ -27,7 +27,7 @@ using vesp::LoopbackServer;
 const std::u16string kFolder = u"C:\\Windows\\Temp\\Setup\\";
 const std::u16string kResultKey = u"HKLM\\Software\\NorvaneLab\\ProductUpdate_vesp";
 
-// Each step of a task has one outcome.
+// Records the outcome of each step of a task.
 struct Sink final : ISetupEventsSink {
     void OnSetupDownloaded() override { Hear("setup"); }
     tuva::result_t OnDownloadEvent(std::uint32_t status, std::uint32_t, const SetupInfo&) override {
@@ -53,7 +53,7 @@ struct SetupTest : ProductTest {
         ProductTest::TearDown();
     }
 
-    // What "setup make" puts into its file.
+    // Returns the content of the file that "setup make" creates.
     std::string Make(const std::string& settings = {}) {
         const std::string path = testing::TempDir() + "setup-" + std::to_string(getpid());
         EXPECT_EQ(Run("setup make " + path + " 21.27.0.1 " + settings), "The setup is in " + path + ".\n");
@@ -64,7 +64,7 @@ struct SetupTest : ProductTest {
     }
     void Offer(const std::string& setup) { site.On("/setup", {.body = setup}); }
 
-    // Each download has a setup of its own, as in the product.
+    // Like the product, uses a new setup process for each download.
     std::vector<std::string> Download(std::u16string_view url = u"https://get.norvane.example/setup") {
         task->CancelDownloading();
         task->EnsureSetupProcessWrapper();
@@ -91,7 +91,7 @@ struct SetupTest : ProductTest {
         std::make_shared<ProductUpdateTask>(sink, *host().locator, host().tracer);
 };
 
-TEST_F(SetupTest, TheNewVersionIsFetchedOnceAndInstalledWithItsDrivers) {
+TEST_F(SetupTest, DownloadsANewVersionOnceAndInstallsItsDrivers) {
     Offer(Make("drivers=yes result=10"));
     EXPECT_EQ(Download(), kFetched);
     EXPECT_EQ(Download(), kFetched);
@@ -102,7 +102,7 @@ TEST_F(SetupTest, TheNewVersionIsFetchedOnceAndInstalledWithItsDrivers) {
     EXPECT_EQ(Reported(u"WasSilent"), 1u);
     EXPECT_EQ(host().Get<migration::SelfDefence>().protectedProcesses().size(), 3u);
 
-    // Exchanged after the download, it never starts.
+    // A setup that is replaced after the download is never started.
     const std::size_t starts = CountStarts();
     task->CancelDownloading();
     task->EnsureSetupProcessWrapper();
@@ -112,8 +112,8 @@ TEST_F(SetupTest, TheNewVersionIsFetchedOnceAndInstalledWithItsDrivers) {
     EXPECT_EQ(CountStarts(), starts);
 }
 
-TEST_F(SetupTest, OnlyWhatThePublisherSignedIsKeptAndRuns) {
-    EXPECT_THAT(Download(), ElementsAre("download 2"));  // there is no such file
+TEST_F(SetupTest, RunsOnlySetupsSignedByThePublisher) {
+    EXPECT_THAT(Download(), ElementsAre("download 2"));  // the URL doesn't exist
     std::string changed = Make();
     changed[20] ^= 1;
     Offer(changed);
@@ -123,34 +123,34 @@ TEST_F(SetupTest, OnlyWhatThePublisherSignedIsKeptAndRuns) {
     for (const char16_t* const file :
          {u"C:\\Publisher\\key.dat", u"C:\\Program Files\\Product\\publisher.pem"})
         tuva::Check(DeleteStore(file));
-    const std::string good = Make();  // by a new publisher of the same name
+    const std::string good = Make();  // signed by a new publisher with the same name
     Offer(foreign);
     EXPECT_EQ(Download(), kRefused);
     EXPECT_FALSE(machine.files().Exists(kFolder + kSetupProgram));
     EXPECT_EQ(CountStarts(), 0u);
 
-    // The second check of the host says the same.
+    // Without `GetModuleInfoByPath`, the product uses the host's second check, with the same result.
     host().Get<ModuleInfo>().SetInitialized(false);
     EXPECT_EQ(Download(), kRefused);
     Offer(good);
     EXPECT_EQ(Download(), kFetched);
 }
 
-TEST_F(SetupTest, ADownloadThatBreaksOffGoesOnWhereItStopped) {
+TEST_F(SetupTest, ResumesAnInterruptedDownload) {
     const std::string setup = Make("name=" + std::string(200'000, 'x'));
     site.On("/setup", [&](const LoopbackServer::Request& request) -> LoopbackServer::Reply {
         if (!request.headers.contains("range"))
             return {.length = setup.size(), .stream = [&](std::uint64_t offset) {
                         return offset == 0 ? setup.substr(0, 100'000) : std::string();
                     }};
-        return {.body = setup};  // the server keeps to the range
+        return {.body = setup};  // the server sends only the requested range
     });
     EXPECT_THAT(Download(), ElementsAre("download 1"));
     EXPECT_EQ(Download(), kFetched);
     EXPECT_EQ(site.requests().back().headers["range"], "bytes=100000-");
 }
 
-TEST_F(SetupTest, TheSetupGetsTheProxysLogin) {
+TEST_F(SetupTest, PassesTheProxyLoginToTheSetup) {
     LoopbackServer proxy("http://gate.example:8080");
     proxy.On("*", {.body = Make("proxy=ann:secret")});
     world.Get<Proxies>().DemandLogin({u"gate.example", 8080}, u"ann", u"secret");
@@ -161,7 +161,7 @@ TEST_F(SetupTest, TheSetupGetsTheProxysLogin) {
     EXPECT_THAT(Traces(), testing::Not(HasSubstr("secret")));
 }
 
-TEST_F(SetupTest, TheUserSeesTheNewVersionInHisSession) {
+TEST_F(SetupTest, ShowsTheNewVersionInTheUsersSession) {
     ASSERT_EQ(Get<bl::agreements::IAgreementsService>()->SetAgreementAccepted("Eula", true), tuva::sOk);
     Offer(Make("wizard=install"));
     Download();
@@ -174,7 +174,7 @@ TEST_F(SetupTest, TheUserSeesTheNewVersionInHisSession) {
                                        u"/rSoftware\\NorvaneLab\\ProductUpdate_vesp");
     const tuva::windows::Handle window(winapi::OpenProcess(winapi::SYNCHRONIZE, winapi::FALSE, sink->window));
     if (window) winapi::WaitForSingleObject(window.get(), winapi::INFINITE);
-    EXPECT_EQ(Reported(u"ErrorCode"), 0xE001003D);  // the user wants the version
+    EXPECT_EQ(Reported(u"ErrorCode"), 0xE001003D);  // the user has chosen to install
     const std::string eula = "<Agreement id=\"Eula\"[^>]* isaccepted=\"true\"[^>]* path=\"[^\"]+eula.txt\"";
     EXPECT_THAT(machine.files().Read(kFolder + u"upgrade.cfg"), testing::ContainsRegex(eula));
 }
