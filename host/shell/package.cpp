@@ -1,4 +1,4 @@
-// The command line of the product, and its reports.
+// Commands that act like the product's command line, and commands for the product's reports.
 #include "host/process/package.h"
 
 #include "host/console/console.h"
@@ -18,7 +18,7 @@ namespace {
 
 using tuva::result_t;
 
-// All reports stand in one file.
+// Each function clears all reports, because they are in one file.
 class Reports final : public tuva::Implements<tuva::IReportCleaner, tuva::IReportDatabase> {
 public:
     explicit Reports(Host& host) : file_(host.Get<ReportFile>()) {}
@@ -29,7 +29,7 @@ public:
     result_t CleanViews(std::uint32_t) override { return CleanAll(); }
     result_t CleanAll() override {
         return tuva::Guarded(tuva::ModuleTracer(), [&] {
-            const tuva::windows::RevertToSelfScope asService;  // the file is not the caller's to write
+            const tuva::windows::RevertToSelfScope asService;  // callers can't write to the file
             return file_.Clear();
         });
     }
@@ -40,7 +40,7 @@ private:
     ReportFile& file_;
 };
 
-// --- The command line ---------------------------------------------------------------------------------
+// --- Command line -------------------------------------------------------------------------------------
 
 using Shell = product_platform::IShellServiceFacade;
 using ShellExt = product_platform::IShellServiceFacadeExt;
@@ -57,7 +57,7 @@ void CallShell(Console& console, Arguments login,
     });
 }
 
-// `guarded` does nothing while the product has no password.
+// If the product has no password, `guarded` does nothing, and `plain` is called instead.
 void Run(Console& console, Arguments login, const std::function<result_t(Shell&, Shell::Token*)>& guarded,
          const std::function<result_t(ShellExt&)>& plain) {
     CallShell(console, login, [&](const AccessPoint::Shell& shell) {
@@ -128,7 +128,7 @@ void CheckForm(Console& console, Arguments arguments) {
     });
 }
 
-// --- The reports --------------------------------------------------------------------------------------
+// --- Reports ------------------------------------------------------------------------------------------
 
 void ListReports(Console& console, Arguments) {
     std::vector<std::string> lines;

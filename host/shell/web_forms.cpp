@@ -12,7 +12,7 @@ namespace {
 
 using tuva::text::EqualsIgnoreCase;
 
-// Reads a page once from its beginning to its end, whatever it holds.
+// Scans a page in one pass, even if its markup is invalid.
 class Page {
 public:
     explicit Page(std::string_view html) : rest_(html) {}
@@ -20,7 +20,7 @@ public:
     bool HasPasswordField() {
         while (SkipPast("<")) {
             if (rest_.starts_with("!--")) {
-                rest_.remove_prefix(1);  // "<!-->" is a whole comment
+                rest_.remove_prefix(1);  // "<!-->" is a complete comment
                 SkipPast("-->");
                 continue;
             }
@@ -48,7 +48,8 @@ private:
         return at != rest_.npos;
     }
 
-    // To its end. Answers the value of the attribute, if the tag is whole.
+    // Reads to the end of the tag. Returns the attribute's value, or `std::nullopt` if the attribute is
+    // missing or the tag is incomplete.
     std::optional<std::string_view> ReadTag(std::string_view attribute) {
         std::optional<std::string_view> found;
         for (;;) {
@@ -70,7 +71,7 @@ private:
         return value;
     }
 
-    // Of an element that holds no other ones.
+    // Skips the text of an element that can't contain other elements.
     void SkipText(std::string_view element) {
         while (SkipPast("</"))
             if (EqualsIgnoreCase(rest_.substr(0, element.size()), element)) return;

@@ -35,7 +35,7 @@ using tuva::InterfacePtr;
 using tuva::result_t;
 using tuva::sOk;
 
-// Notes what the product could hear of its bases while files were put in place.
+// Records the state of the bases while an update installs files, and afterwards.
 struct UpdateWitness final : tuva::Implements<updater::IUpdateEvents> {
     explicit UpdateWitness(tuva::IServiceLocator& locator) : locator(locator) {}
 
@@ -63,9 +63,9 @@ struct ShellTest : ProductTest {
     }
 };
 
-// --- The command line
+// --- Command line
 
-TEST_F(ShellTest, ThePasswordDecidesWhatIsStopped) {
+TEST_F(ShellTest, RequiresThePasswordToStopATask) {
     Start();
     EXPECT_EQ(Run("shell stop Protection"), "Protection is stopped.\n");
     EXPECT_THAT(Protection(), HasSubstr("turned off"));
@@ -85,7 +85,7 @@ TEST_F(ShellTest, ThePasswordDecidesWhatIsStopped) {
     EXPECT_EQ(Run("shell exit anna secret"), "");
 }
 
-TEST_F(ShellTest, TheProductSaysWhatItKnowsOfItself) {
+TEST_F(ShellTest, ShowsProductInformation) {
     Start();
     EXPECT_THAT(Run("shell info"), AllOf(StartsWith("Last successful update: never\nFilters: app=vesp "),
                                          HasSubstr("Hotfix: none")));
@@ -101,7 +101,7 @@ TEST_F(ShellTest, TheProductSaysWhatItKnowsOfItself) {
                 AllOf(ContainsRegex("update: [0-9-]+ [0-9:]+ UTC"), Not(HasSubstr("Filters"))));
 }
 
-TEST_F(ShellTest, TheUserIsAskedBeforeEveryRemoval) {
+TEST_F(ShellTest, AsksTheUserBeforeEachUninstallation) {
     Start();
     for (const auto& [reply, said] : {std::pair("answer", "The user allows the removal of the product.\n"),
                                       {"answer", "The user allows the removal of the product.\n"},
@@ -111,7 +111,7 @@ TEST_F(ShellTest, TheUserIsAskedBeforeEveryRemoval) {
     }
 }
 
-TEST_F(ShellTest, WithoutATokenOnlyWhoHasAllRightsGetsIn) {
+TEST_F(ShellTest, RequiresAllRightsForCallsWithoutAToken) {
     Start();
     const auto open = [&](winapi::DWORD session, bool elevated) {
         const winapi::DWORD process =
@@ -139,9 +139,9 @@ TEST_F(ShellTest, WithoutATokenOnlyWhoHasAllRightsGetsIn) {
     EXPECT_EQ(AccessPoint(host()).OpenReports(reports), eAccessDenied);
 }
 
-// --- What only other programs ask for
+// --- Requests that only other programs make
 
-TEST_F(ShellTest, TheUserInterfaceShowsWhatItIsAsked) {
+TEST_F(ShellTest, ForwardsRequestsToTheUserInterface) {
     Start();
     Run("events on");
     const auto shell = Get<IShellServiceFacade>();
@@ -153,7 +153,7 @@ TEST_F(ShellTest, TheUserInterfaceShowsWhatItIsAsked) {
     EXPECT_TRUE(Failed(shell->SendEmptyRequest())) << "nobody answers";
 }
 
-TEST_F(ShellTest, TheHostFollowsTheSwitches) {
+TEST_F(ShellTest, AppliesTraceAndProtectionOptions) {
     Start();
     auto shell = Get<IShellServiceFacade>();
     EXPECT_EQ(shell->CallTracesControlOperation3(3, 700), sOk);
@@ -178,7 +178,7 @@ TEST_F(ShellTest, TheHostFollowsTheSwitches) {
     }
 }
 
-TEST_F(ShellTest, ProfilesComeFromTheRegistry) {
+TEST_F(ShellTest, ImportsProfilesFromTheRegistry) {
     Start();
     machine.registry().SetNumber(u"HKLM\\Software\\X\\Protection\\cfg", u"enabled", 0);
     const auto shell = Get<IShellServiceFacadeExt>();
@@ -187,7 +187,7 @@ TEST_F(ShellTest, ProfilesComeFromTheRegistry) {
     EXPECT_THAT(Protection(), HasSubstr("turned off"));
 }
 
-TEST_F(ShellTest, AnUnsafeActionEndsTheService) {
+TEST_F(ShellTest, CrashesTheServiceOnAnAuthorizedRequest) {
     std::promise<winapi::DWORD> ended;
     machine.processes().OnServiceEnd([&](winapi::DWORD code) { ended.set_value(code); });
     Start();
@@ -203,7 +203,7 @@ TEST_F(ShellTest, AnUnsafeActionEndsTheService) {
 
 // --- Web pages
 
-TEST_F(ShellTest, PagesAreToldByTheirPasswordField) {
+TEST_F(ShellTest, DetectsWebPagesWithAPasswordField) {
     vesp::LoopbackServer site("https://my.norvane.example");
     site.On("/big", {.length = 17 << 20, .stream = [](std::uint64_t) { return std::string(1 << 16, 'x'); }});
     Start();
@@ -231,9 +231,9 @@ TEST_F(ShellTest, PagesAreToldByTheirPasswordField) {
     machine.clock().Advance(std::chrono::minutes(1));
 }
 
-// --- The reports
+// --- Reports
 
-TEST_F(ShellTest, TheReportsGoWhenTheUserSaysSo) {
+TEST_F(ShellTest, ClearsTheReportsWhenTheUserApproves) {
     Start();
     EXPECT_EQ(Run("journal"), "No reports.\n");
     AddReport();
@@ -256,7 +256,7 @@ TEST_F(ShellTest, TheReportsGoWhenTheUserSaysSo) {
     EXPECT_EQ(machine.files().Read(path), after);
 }
 
-TEST_F(ShellTest, InSafeModeWindowsNamesTheProgram) {
+TEST_F(ShellTest, ReportsTheProgramsDevicePathInSafeMode) {
     machine.facts()->metrics[winapi::SM_CLEANBOOT] = 1;
     Start();
     EXPECT_EQ(Run("journal clear"), "The reports are cleared.\n");

@@ -7,7 +7,7 @@
 namespace host::shell {
 namespace {
 
-TEST(WebFormsTest, PasswordFieldsAreFoundInAnyMarkup) {
+TEST(WebFormsTest, FindsPasswordFieldsInAnyMarkup) {
     const auto analyzer = tuva::Make<WebPageFormAnalyzer>();
     const auto isLogin = [&](std::string_view html) {
         tuva::InterfacePtr<tuva::IWebPageAnalysis> analysis;

@@ -1,4 +1,5 @@
-// This host has no drivers that could trace, and doesn't rotate its traces. It keeps what the product wants.
+// Stores the trace options that the product sets. They have no effect, because this host has no drivers with
+// traces and doesn't rotate trace files.
 #pragma once
 
 #include <array>
@@ -8,7 +9,7 @@
 
 namespace host::shell {
 
-// host.Get<TraceOptions>(). Any thread.
+// Returned by host.Get<TraceOptions>(). Thread-safe.
 struct TraceOptions final : tuva::Implements<tuva::IDriversTraceControl, tuva::IRotateTraceControl> {
     tuva::result_t SetDriversTraceLevel(std::uint32_t level) override {
         return driversLevel = level, tuva::sOk;
