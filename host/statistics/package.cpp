@@ -15,7 +15,7 @@
 namespace host::statistics {
 namespace {
 
-// Holds no object of the module, which could not be unloaded then.
+// Looks up the module's provider for each call, because keeping it would prevent unloading the module.
 class StatisticInfoProvider final : public tuva::Implements<tuva::IStatisticInfoProvider> {
 public:
     explicit StatisticInfoProvider(Host& host) : locator_(*host.locator) {}
@@ -31,7 +31,7 @@ private:
     tuva::IServiceLocator& locator_;
 };
 
-// The reputation network reads the byte form of the host's own serializer.
+// The reputation network uses the binary format of the host's serializer.
 class ZephBinarySerializer final : public tuva::Implements<tuva::IZephBinarySerializer> {
 public:
     explicit ZephBinarySerializer(Host& host) {

@@ -74,11 +74,12 @@ result_t StatisticsFile::NeedToSend(std::u16string_view streamId) {
     return tuva::Guarded(tuva::ModuleTracer(), [&] { return IsWanted(streamId) ? tuva::sOk : tuva::sFalse; });
 }
 
-// The agreements are asked outside the lock.
+// Checks the agreements outside the lock.
 bool StatisticsFile::IsWanted(std::u16string_view streamId) const {
     using namespace licensing::agreements;
     const std::uint32_t id = tuva::StatisticsStreamId(tuva::text::Utf16ToUtf8(streamId));
-    // The user's answers go in any case, also a refusal. Who sends them holds the lock of the agreements.
+    // The user's answers to agreements are always accepted, even refusals. Don't check agreements for them,
+    // because their sender holds the lock of the agreements manager.
     if (id != static_cast<std::uint32_t>(AgreementAcceptanceStatistic::kSerId) &&
         tuva::Get<IFeatureAllowedChecker>(locator_)->IsFeatureAllowed(id) != tuva::sOk)
         return false;

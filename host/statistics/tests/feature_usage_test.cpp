@@ -9,7 +9,7 @@ struct UsageTest : ProductTest {
         Run("agreements accept Zeph");
         Run("agreements accept Marketing");
     }
-    // The packets that were sent after another start.
+    // Restarts the product, and returns the usage records sent so far.
     std::vector<std::string> SentAfterRestart() {
         Restart();
         std::vector<std::string> lines = host().Get<StatisticsFile>().Lines();
@@ -18,7 +18,7 @@ struct UsageTest : ProductTest {
     }
 };
 
-TEST_F(UsageTest, IsSentOnceAfterTheNextStart) {
+TEST_F(UsageTest, SendsUsageOnceAfterTheNextStart) {
     Start();
     Consent();
     EXPECT_EQ(Run("usage Console Theme dark"), "Recorded.\n");
@@ -31,7 +31,7 @@ TEST_F(UsageTest, IsSentOnceAfterTheNextStart) {
     EXPECT_EQ(SentAfterRestart().size(), 1);
 }
 
-TEST_F(UsageTest, NeedsBothAgreements) {
+TEST_F(UsageTest, RequiresBothAgreements) {
     Start();
     for (const std::string agreement : {"Zeph", "Marketing"}) {
         Consent();
@@ -42,7 +42,7 @@ TEST_F(UsageTest, NeedsBothAgreements) {
     EXPECT_THAT(SentAfterRestart(), testing::IsEmpty());
 }
 
-TEST_F(UsageTest, IsNotSentOnceEitherConsentIsGone) {
+TEST_F(UsageTest, DiscardsUsageWhenEitherAgreementIsRevoked) {
     Start();
     for (const std::string agreement : {"Zeph", "Marketing"}) {
         Consent();
@@ -54,7 +54,7 @@ TEST_F(UsageTest, IsNotSentOnceEitherConsentIsGone) {
     }
 }
 
-TEST_F(UsageTest, WaitsWhileItsStreamIsRefusedAndGoesWithTheConsent) {
+TEST_F(UsageTest, KeepsUsageWhileItsStreamIsRefused) {
     Start();
     Consent();
     Run("usage Console Theme dark");
@@ -69,7 +69,7 @@ TEST_F(UsageTest, WaitsWhileItsStreamIsRefusedAndGoesWithTheConsent) {
     EXPECT_EQ(SentAfterRestart().size(), 1);
 }
 
-TEST_F(UsageTest, AFilterOfTheStreamDropsAFeature) {
+TEST_F(UsageTest, DropsFeaturesThatMatchTheStreamFilter) {
     Start();
     Consent();
     Run("usage Console Theme dark");
@@ -80,7 +80,7 @@ TEST_F(UsageTest, AFilterOfTheStreamDropsAFeature) {
     EXPECT_THAT(SentAfterRestart(), testing::ElementsAre(HasSubstr("Other")));
 }
 
-TEST_F(UsageTest, TheRecordsOfMessagesAreKnownUnderBothTheirIds) {
+TEST_F(UsageTest, FindsMessageRecordsByBothIds) {
     Start();
     const std::pair<std::uint32_t, std::uint32_t> ids[] = {
         {0x139AD078, 0x27E9FCAF}, {0xAAA30075, 0x78E033D8}, {0x9E831B48, 0x95512411}};

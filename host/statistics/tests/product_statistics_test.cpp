@@ -29,7 +29,7 @@ struct ProductStatisticsTest : ProductTest {
     }
 };
 
-TEST_F(ProductStatisticsTest, EveryFailureOfATaskIsReported) {
+TEST_F(ProductStatisticsTest, ReportsEveryTaskFailure) {
     const auto report = AllOf(testing::StartsWith("ErrorWatch "), HasSubstr(R"("error_info":"Protection")"),
                               HasSubstr("10.0.19045"));
     Start();
@@ -43,7 +43,7 @@ TEST_F(ProductStatisticsTest, EveryFailureOfATaskIsReported) {
     EXPECT_THAT(Sent(R"("error_type":4,)"), ElementsAre(report, report));
 }
 
-TEST_F(ProductStatisticsTest, WhoRefusesTheAgreementsIsReportedOnlyAsThat) {
+TEST_F(ProductStatisticsTest, ReportsOnlyTheRefusalWhenAgreementsAreRefused) {
     Start();
     for (const char* line : {"agreements revoke Zeph", "agreements revoke Marketing", "eula revoke"})
         Run(line);
@@ -57,7 +57,7 @@ TEST_F(ProductStatisticsTest, WhoRefusesTheAgreementsIsReportedOnlyAsThat) {
                 AllOf(Not(testing::IsEmpty()), testing::Each(testing::StartsWith("0x1413ab69 "))));
 }
 
-TEST_F(ProductStatisticsTest, WhatGoesWrongAfterAnUpdateIsReported) {
+TEST_F(ProductStatisticsTest, ReportsFailuresAfterAnUpdate) {
     Start();
     Run("agreements accept Zeph");
     Run("task Updater start");
@@ -73,7 +73,7 @@ TEST_F(ProductStatisticsTest, WhatGoesWrongAfterAnUpdateIsReported) {
     EXPECT_THAT(Sent(R"("error_type":1,)"), ElementsAre(HasSubstr(R"("error_info":"")")));
 }
 
-TEST_F(ProductStatisticsTest, MessagesAreCountedOnlyWithBothAgreements) {
+TEST_F(ProductStatisticsTest, RecordsMessageStatisticsOnlyWithBothAgreements) {
     Start();
     const auto sendAll = [&](std::string_view content) {
         tuva::Check(Get<IIpmStatisticsSender>()->Send(IpmStatisticPlace::Balloon, IpmStatisticAction::Revoked,
@@ -97,7 +97,7 @@ TEST_F(ProductStatisticsTest, MessagesAreCountedOnlyWithBothAgreements) {
     EXPECT_THAT(Sent("Ipm "), testing::IsEmpty()) << "what had gathered went with the consent";
 }
 
-TEST_F(ProductStatisticsTest, ThePageHeapTrialBeginsWithTheThirdReboot) {
+TEST_F(ProductStatisticsTest, TurnsThePageHeapOnAfterThreeReboots) {
     machine.files().Write(PathIn(kDataFolder, u"csprmz.xms"),
                           R"(<Settings><AppVerifierSpecialUpdatableParams
         UntilPeriod="4000000000" PageHeapRandomProbability="25" ProbabilityPercent="100"/></Settings>)");
@@ -115,7 +115,7 @@ TEST_F(ProductStatisticsTest, ThePageHeapTrialBeginsWithTheThirdReboot) {
     EXPECT_EQ(host().Get<PageHeap>().lastSetting(), (PageHeap::Setting{4'000'000'000, 25}));
 }
 
-TEST_F(ProductStatisticsTest, TheUninstallPacketDecodesToItsRecord) {
+TEST_F(ProductStatisticsTest, EncodesTheUninstallEventInItsPacket) {
     machine.facts().SetVersion(10, 0, 19045, 2);
     machine.facts()->processorArchitecture = winapi::PROCESSOR_ARCHITECTURE_ARM64;
     Start();
@@ -148,7 +148,7 @@ TEST_F(ProductStatisticsTest, TheUninstallPacketDecodesToItsRecord) {
     EXPECT_THROW(other.Generate(event, {}, 0), tuva::CheckResultFailedException);
 }
 
-TEST(ScrambleTest, DependsOnPlaceAndLength) {
+TEST(ScrambleTest, DependsOnPositionAndLength) {
     std::uint8_t one[] = {0}, three[] = {0, 0, 0xFF};
     tuva::ScrambleStatisticsBytes(one);
     tuva::ScrambleStatisticsBytes(three);

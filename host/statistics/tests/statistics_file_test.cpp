@@ -25,7 +25,7 @@ struct StatisticsFileTest : ProductTest {
     }
 };
 
-TEST_F(StatisticsFileTest, KeepsALineForEachRecordThatWasSent) {
+TEST_F(StatisticsFileTest, WritesOneLinePerSentRecord) {
     Start();
     EXPECT_EQ(Run("statistics"), "Nothing was sent.\n");
     EXPECT_EQ(Send(kStream, {"without consent"}), tuva::sFalse);
@@ -49,7 +49,7 @@ TEST_F(StatisticsFileTest, KeepsALineForEachRecordThatWasSent) {
                 testing::ElementsAre(R"(ErrorWatch {"text":"two\u000alines"})"));
 }
 
-TEST_F(StatisticsFileTest, HalfALineIsNeitherShownNorContinued) {
+TEST_F(StatisticsFileTest, IgnoresAnIncompleteLine) {
     machine.files().Write(PathIn(kDataFolder, u"statistics.txt"),
                           "0x1 {}\n0x1 {\"text\":\"torn in the middle");
     Start();
@@ -59,7 +59,7 @@ TEST_F(StatisticsFileTest, HalfALineIsNeitherShownNorContinued) {
     EXPECT_EQ(Run("statistics"), "0x1 {}\nErrorWatch {\"text\":\"a\"}\n");
 }
 
-TEST_F(StatisticsFileTest, LosesItsOlderHalfWhenItIsFull) {
+TEST_F(StatisticsFileTest, DropsItsOlderHalfWhenItIsFull) {
     std::string lines;
     for (int number = 0; lines.size() <= 1 << 20; ++number) lines += "0x1 " + std::to_string(number) + "\n";
     machine.files().Write(PathIn(kDataFolder, u"statistics.txt"), lines);
@@ -71,7 +71,7 @@ TEST_F(StatisticsFileTest, LosesItsOlderHalfWhenItIsFull) {
     EXPECT_THAT(kept, testing::EndsWith(lines.substr(lines.size() - 50) + "ErrorWatch {\"text\":\"a\"}\n"));
 }
 
-TEST_F(StatisticsFileTest, TheModuleDescribesTheMachine) {
+TEST_F(StatisticsFileTest, ReturnsSystemInformationFromTheModule) {
     Start();
     const auto provider = Get<tuva::IStatisticInfoProvider>();
     tuva::vector_t<std::uint8_t> bytes;

@@ -1,4 +1,4 @@
-// The emulated machine has no page heap: this only keeps what the product has asked for.
+// Stores the page heap setting that the product requests. The emulated machine has no page heap.
 #pragma once
 
 #include <mutex>
@@ -9,7 +9,7 @@
 
 namespace host {
 
-// host.Get<PageHeap>(). Any thread.
+// Returned by host.Get<PageHeap>(). Thread-safe.
 class PageHeap final : public tuva::Implements<tuva::IPageHeapControl> {
 public:
     struct Setting {
@@ -17,7 +17,7 @@ public:
         bool operator==(const Setting&) const = default;
     };
 
-    // Of this run of the service.
+    // Empty if the product has set nothing since the service started.
     std::optional<Setting> lastSetting() const {
         std::scoped_lock lock(mutex_);
         return last_;

@@ -1,5 +1,6 @@
-// Where statistics go instead of the reputation network: one file of the machine, for all senders. A line is
-// the id of a stream, a blank, and the record as JSON. The user's agreements decide which streams are wanted.
+// Writes all statistics to a file on the machine instead of sending them to the reputation network. Each line
+// has the ID of a stream, a space, and the record as JSON. The user's agreements decide which streams are
+// accepted.
 #pragma once
 
 #include <map>
@@ -15,22 +16,22 @@ namespace host {
 
 class Host;
 
-// host.Get<StatisticsFile>(). Any thread.
+// Returned by host.Get<StatisticsFile>(). Thread-safe.
 class StatisticsFile final
     : public tuva::Implements<tuva::IZephSendChecker, tuva::IStatisticsSendChecker,
                               tuva::IStatisticsStreamChecker2, tuva::IStatisticsStreamFilter> {
 public:
     explicit StatisticsFile(Host& host);
 
-    // What was sent on this machine, the oldest first. Throws when the file can't be read.
+    // Returns the sent records, oldest first. Throws if the file can't be read.
     std::vector<std::string> Lines() const;
 
-    // For who has its record as JSON already, in one line. 1: the stream is not wanted any more.
+    // For records that are already one line of JSON. Returns 1 if the stream isn't accepted.
     tuva::result_t AppendJson(std::u16string_view streamId, std::string_view record);
 
-    // For tests, and for this run of the service.
+    // For tests. These settings last until the service stops.
     void Refuse(std::u16string_view streamId, bool refused = true);
-    void SetSendResult(tuva::result_t result);  // with a failure nothing is written
+    void SetSendResult(tuva::result_t result);  // if this is a failure, nothing is written
     void SetFilter(std::u16string_view streamId, std::u16string_view filter);
 
     tuva::result_t GetSender(std::u16string_view streamId, IZephAdditionalInfoProvider* additionalInfo,
@@ -50,7 +51,7 @@ private:
 
     tuva::IServiceLocator& locator_;
     const tuva::string16_t path_;
-    mutable std::mutex mutex_;  // guards the file too
+    mutable std::mutex mutex_;  // also guards the file
     std::set<std::u16string, std::less<>> refused_;
     std::map<std::u16string, std::u16string, std::less<>> filters_;
     tuva::result_t sendResult_ = tuva::sOk;

@@ -1,4 +1,4 @@
-// The web addresses that the host knows: none, unless a test says so.
+// The host's database of URLs, which is empty unless a test fills it.
 #pragma once
 
 #include <mutex>
@@ -12,7 +12,7 @@
 
 namespace host {
 
-// host.Get<UrlBases>(). Any thread.
+// Returned by host.Get<UrlBases>(). Thread-safe.
 class UrlBases final : public tuva::Implements<tuva::IUrlCanonicalizer, tuva::UrlCategorizer> {
 public:
     using Urls = std::set<std::string, std::less<>>;
