@@ -32,7 +32,7 @@ void Serve(Host& host) {
     host.Serve<PerformanceMonitor>();
 }
 
-// Lets the troubleshooter call this run of the service, and no longer: also when its start fails.
+// Lets the troubleshooter call the service until this run ends, even if the start fails.
 struct Connection {
     explicit Connection(Host& host) : troubleshooter(host.world.Get<Troubleshooter>()) {
         troubleshooter.SetService(&host);

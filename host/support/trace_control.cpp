@@ -28,7 +28,7 @@ std::string ValueName(std::uint32_t channel) {
 TraceLevels ReadTraceLevels(tuva::IStorage& area) {
     TraceLevels levels{};
     tuva::InterfacePtr<tuva::IStorage> node;
-    if (Failed(area.GetNode(kNode, node))) return levels;  // nothing was ever switched
+    if (Failed(area.GetNode(kNode, node))) return levels;  // no channel was ever turned on or off
     for (std::uint32_t channel = 1; channel <= kLastChannel; ++channel) {
         auto level = tuva::variant_t::Ref(levels[channel]);
         std::ignore = node->GetValue(ValueName(channel), level);

@@ -1,5 +1,5 @@
-// Which trace channels are on. What was switched on stays so over a restart; while that holds for the first
-// channel, the traces also go into a log in %TraceRoot%.
+// Turns trace channels on and off, and keeps them on across restarts. While the first channel is turned on
+// this way, traces are also written to a log in %TraceRoot%.
 #pragma once
 
 #include <mutex>
@@ -16,13 +16,13 @@ class TraceControl final : public tuva::Implements<tuva::ITraceControl> {
 public:
     explicit TraceControl(Host& host);
 
-    // Goes on with a new log where the last run left the first channel on; once %TraceRoot% is settled.
+    // Starts a new log if the last run left the first channel on. Call this once %TraceRoot% is final.
     void Resume();
 
     tuva::result_t EnableChannel(std::uint32_t channel, std::uint32_t level) override;
     tuva::result_t DisableChannel(std::uint32_t channel) override;
     tuva::result_t GetChannelState(std::uint32_t channel, std::uint32_t& level, bool& enabled) override;
-    tuva::result_t FlushTraces() override { return tuva::sOk; }  // the tracer keeps nothing back
+    tuva::result_t FlushTraces() override { return tuva::sOk; }  // the tracer doesn't buffer
 
 private:
     static bool IsChannel(std::uint32_t channel) { return channel >= 1 && channel <= kLastChannel; }
@@ -31,8 +31,8 @@ private:
     std::uint32_t LevelOf(std::uint32_t channel) const;
 
     struct Log {
-        std::filesystem::path path;    // empty: none
-        tuva::windows::Handle file{};  // so that nobody deletes it while it grows
+        std::filesystem::path path;    // empty if there is no log
+        tuva::windows::Handle file{};  // kept open so that the log can't be deleted
     };
     Log CreateLog() const;
 
@@ -44,7 +44,7 @@ private:
 
     std::mutex mutex_;
     TraceLevels stored_;
-    std::uint32_t levelOfRun_;  // of the first channel, by "--trace"
+    std::uint32_t levelOfRun_;  // level of the first channel, set by "--trace"
     Log log_;
 };
 

@@ -19,7 +19,7 @@ using tuva::result_t;
 
 constexpr char16_t kThreadName[] = u"Troubleshooter";
 
-// A command interpreter that is to start it counts in its place.
+// Also returns true for a command interpreter that will start the troubleshooter.
 bool IsLaunch(const winapi::Program& started) {
     return started.function == "CreateProcessAsUserW" &&
            started.commandLine.find(kTroubleshooterProgram) != std::u16string::npos;
@@ -74,7 +74,7 @@ public:
                 TimeoutEventName(tuva::GetEnvironmentString(host->environment.get(), u"%ProductType%"));
     }
 
-    // After each command, so it looks only at what has been started since the last one.
+    // Called after each command, so it checks only programs started since the last call.
     bool AwaitStarts(Deadline deadline) {
         std::unique_lock lock(mutex_);
         const auto started = winapi::Machine::Current().processes().Launches(seen_);
@@ -83,7 +83,7 @@ public:
         return started_.wait_until(lock, deadline, [&] { return starts_ >= launches_; });
     }
 
-    std::atomic<std::uint32_t> process = 0;  // the one that runs
+    std::atomic<std::uint32_t> process = 0;  // ID of the running process; 0: none
 
 private:
     tuva::string16_t EventName() {
@@ -96,15 +96,15 @@ private:
         started_.notify_all();
     }
 
-    std::shared_mutex serviceLock_;  // held through a call
+    std::shared_mutex serviceLock_;  // locked during calls
     Host* service_ = nullptr;
     tuva::string16_t eventName_;
 
     std::mutex mutex_;
     std::condition_variable started_;
-    std::size_t seen_ = 0;  // of all programs
+    std::size_t seen_ = 0;  // number of program starts checked so far
     std::size_t launches_ = 0;
-    std::size_t starts_ = 0;  // that are over, well or not
+    std::size_t starts_ = 0;  // completed starts, successful or not
 };
 
 Troubleshooter::Troubleshooter() : shared_(std::make_shared<Shared>()) {
@@ -137,7 +137,7 @@ void Troubleshooter::Close() const {
 
 bool Troubleshooter::Settle(Deadline deadline) const {
     winapi::Clock& clock = winapi::Machine::Current().clock();
-    // The product's waiter may wake the troubleshooter, whose end wakes the waiter.
+    // The product's waiter thread may wake the troubleshooter. When that ends, it wakes the waiter again.
     return shared_->AwaitStarts(deadline) && clock.AwaitIdle(kWaiterThread, deadline) &&
            clock.AwaitIdle(kThreadName, deadline) && clock.AwaitIdle(kWaiterThread, deadline);
 }

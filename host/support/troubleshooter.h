@@ -1,4 +1,5 @@
-// The program that a user starts to get help. It records nothing; the console speaks for its user.
+// Simulates the troubleshooter, the program for support sessions. It records nothing, and the console acts as
+// its user.
 #pragma once
 
 #include <condition_variable>
@@ -13,29 +14,30 @@ struct Program;
 
 namespace host::support {
 
-// Of the world: its process outlives the service.
+// Owned by the world, because its process outlives the service.
 class Troubleshooter {
 public:
     using Request = std::function<tuva::result_t(support_tools::ISupportToolsInfoCollector& product)>;
 
     Troubleshooter();
 
-    // The service that it calls; null returns when no call is under way any more.
+    // Sets the service to call. With null, waits until no call is in progress.
     void SetService(Host* host);
 
-    // These throw std::runtime_error when it doesn't run.
+    // Both throw std::runtime_error if the troubleshooter isn't running.
     tuva::result_t Call(const Request& request) const;
     void Close() const;
 
     bool IsRunning() const;
-    // Returns when those that were launched have started or left, and none has anything to do.
+    // Waits until all launched troubleshooters have started or ended, and are idle. Returns false at the
+    // deadline.
     bool Settle(Deadline deadline) const;
 
 private:
     class Shared;
     std::uint32_t RequireProcess() const;
 
-    const std::shared_ptr<Shared> shared_;  // with its processes
+    const std::shared_ptr<Shared> shared_;  // shared with the running processes
 };
 
 }  // namespace host::support

@@ -1,4 +1,4 @@
-// Support sessions and traces in the running product.
+// Tests support sessions and traces with the running product.
 #include "host/support/performance_monitor.h"
 #include "testing/product/product_test.h"
 #include "tuva/host/trace_control.h"
@@ -25,7 +25,7 @@ struct SupportTest : ProductTest {
     }
 };
 
-TEST_F(SupportTest, ASessionOutlivesARebootAndCleansUpAfterItself) {
+TEST_F(SupportTest, ContinuesASessionAfterARebootAndDeletesItsLogs) {
     Start();
     EXPECT_THAT(Run("support start"), HasSubstr("the troubleshooter isn't running"));
     EXPECT_EQ(Run("support"), "The troubleshooter is running.\n");
@@ -57,7 +57,7 @@ TEST_F(SupportTest, ASessionOutlivesARebootAndCleansUpAfterItself) {
     EXPECT_THAT(Logs(), UnorderedElementsAre(kLogs + u"\\older.log", kLogs + u"\\notes.txt"));
 }
 
-TEST_F(SupportTest, TheTroubleshooterOutlivesARestartAndEndsASessionThatHasLastedItsTime) {
+TEST_F(SupportTest, EndsASessionAtItsTimeLimit) {
     Start();
     Run("support");
     Run("support start");
@@ -73,7 +73,7 @@ TEST_F(SupportTest, TheTroubleshooterOutlivesARestartAndEndsASessionThatHasLaste
     EXPECT_EQ(Run("traces"), "Traces are off.\n");
 }
 
-TEST_F(SupportTest, TheUserIsRemindedWhileTracesAreOn) {
+TEST_F(SupportTest, RemindsTheUserWhileTracesAreOn) {
     Start();
     EXPECT_EQ(Run("traces on"), "Traces are on.\n");
     EXPECT_THAT(Run("clock +4h"), HasSubstr(kWarning));
@@ -90,7 +90,7 @@ TEST_F(SupportTest, TheUserIsRemindedWhileTracesAreOn) {
     EXPECT_THAT(Traces(), HasSubstr("Performance traces turned on")) << "the host's own file goes on";
 }
 
-TEST_F(SupportTest, TheChannelOfOneRunIsNotKeptAndAFailedSwitchHasNotHappened) {
+TEST_F(SupportTest, KeepsAChannelOffWhenTurningItOnFails) {
     std::uint32_t level = 0;
     bool enabled = false;
     {

@@ -1,4 +1,4 @@
-// The host's performance monitor. It measures nothing, and traces only when a test says so.
+// Simulates the host's performance monitor. It measures nothing, and only tests turn its traces on.
 #pragma once
 
 #include <mutex>

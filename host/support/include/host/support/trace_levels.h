@@ -1,4 +1,4 @@
-// What is stored of the trace channels.
+// The stored levels of the trace channels.
 #pragma once
 
 #include <array>
@@ -8,9 +8,9 @@
 namespace host::support {
 
 inline constexpr std::uint32_t kLastChannel = 4;
-using TraceLevels = std::array<std::uint32_t, kLastChannel + 1>;  // by channel, from 1 on; 0: off
+using TraceLevels = std::array<std::uint32_t, kLastChannel + 1>;  // indexed by channel (1 to 4); 0: off
 
-// From the host's own area.
+// `area` is the host's own storage area.
 TraceLevels ReadTraceLevels(tuva::IStorage& area);
 
 }  // namespace host::support

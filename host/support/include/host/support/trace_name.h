@@ -1,4 +1,4 @@
-// What the logs of the service's traces are called: by that the product knows what they are.
+// The names of the service's trace logs, by which the product recognizes them.
 #pragma once
 
 #include "tuva/host/environment.h"
@@ -6,7 +6,8 @@
 
 namespace host::support {
 
-// "VESP.21.26.1.404_01.05_09.00_1234.SRV": the product's version, the local time and the process.
+// Returns a name such as "VESP.21.26.1.404_01.05_09.00_1234.SRV", with the product's version, the local time,
+// and the process ID.
 tuva::string16_t TraceName(tuva::IEnvironment* environment, std::uint32_t process);
 
 }  // namespace host::support
