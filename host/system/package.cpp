@@ -1,4 +1,4 @@
-// The product's place in Windows: its service and its driver, its files and its reports.
+// Services for the system's state, files, and reports. Also installs the tunnel driver.
 #include "host/process/package.h"
 
 #include "host/console/console.h"
@@ -36,7 +36,7 @@ struct FileFactory final : tuva::Implements<tuva::IFileFactory> {
     }
 };
 
-// The product asks for a flush by a message of the older framework.
+// Flushes the reports when the product requests it with a message of the older framework.
 class ReportFlusher {
 public:
     explicit ReportFlusher(Host& host) {
@@ -52,7 +52,7 @@ public:
     }
 
 private:
-    // The plain receivers come with the module, which isn't loaded yet.
+    // A separate class, because the standard receivers are in the module, which isn't loaded yet.
     static constexpr ost::ObjectClass kClass{ost::kReceiverClass.interfaceId, 1};
 
     struct Receiver final : ost::ObjectBase {

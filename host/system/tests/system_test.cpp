@@ -1,4 +1,4 @@
-// How the running product follows the system.
+// Tests how the running product reacts to the system.
 #include <future>
 
 #include "bl/notifications/product_states.h"
@@ -42,7 +42,7 @@ struct SystemTest : ProductTest {
     const std::u16string dataKey = PathIn(PathIn(u"HKLM", kProductKey), u"data");
 };
 
-TEST_F(SystemTest, TheProductIsQuietInStandbyAndKeepsItsMemorySmall) {
+TEST_F(SystemTest, BlocksTasksDuringSleepAndLimitsItsMemory) {
     Start();
     Run("suspend");
     EXPECT_FALSE(host().Get<SystemState>().remoteCalls);
@@ -60,7 +60,7 @@ TEST_F(SystemTest, TheProductIsQuietInStandbyAndKeepsItsMemorySmall) {
     EXPECT_EQ(Run("task Updater start"), "");
 }
 
-TEST_F(SystemTest, ABrokenDriverIsFoundAfterAnUpgradeOfWindows) {
+TEST_F(SystemTest, DetectsABrokenDriverAfterAWindowsUpgrade) {
     Start();
     EXPECT_EQ(host().serviceControl->afterStop(), AfterStop::Nothing);
     Run("machine driver off");
@@ -79,7 +79,7 @@ TEST_F(SystemTest, ABrokenDriverIsFoundAfterAnUpgradeOfWindows) {
     EXPECT_EQ(host().serviceControl->afterStop(), AfterStop::Nothing);
 }
 
-TEST_F(SystemTest, TheServiceStartsAsTheUserWishes) {
+TEST_F(SystemTest, StartsTheServiceAsTheUserChooses) {
     const auto expect = [&](bool autoRun) {
         EXPECT_THAT(Run("status"),
                     HasSubstr(autoRun ? "Service:  starts with Windows\n" : "Service:  starts on demand\n"));
@@ -96,7 +96,7 @@ TEST_F(SystemTest, TheServiceStartsAsTheUserWishes) {
     expect(true);
 }
 
-TEST_F(SystemTest, APaidConnectionIsNoticedAtOnce) {
+TEST_F(SystemTest, DetectsAMeteredConnectionImmediately) {
     Start();
     EXPECT_THAT(Traces(), HasSubstr("Connection cost type: 1, paid status = 1"));
     EXPECT_EQ(Run("net cost fixed"), "The connection is paid.\n");
@@ -107,7 +107,7 @@ TEST_F(SystemTest, APaidConnectionIsNoticedAtOnce) {
     EXPECT_EQ(Run("net cost free"), "The connection is free.\n");
 }
 
-TEST_F(SystemTest, ASilentAdaptationIsReportedOnceAndTheReportFlushed) {
+TEST_F(SystemTest, ReportsASilentAdaptationOnce) {
     machine.registry().SetNumber(dataKey, u"SilentAdaptationDone", 1);
     Start();
     const auto kReport = ElementsAre(
@@ -116,7 +116,8 @@ TEST_F(SystemTest, ASilentAdaptationIsReportedOnceAndTheReportFlushed) {
     Restart();
     EXPECT_THAT(host().Get<ReportFile>().Lines(), kReport);
 
-    // Only a system in a diagnostic mode flushes at the stop. The file that can't be opened shows that.
+    // The product flushes the reports at the stop only in a diagnostic mode. Here, the trace of a failed
+    // flush proves that it does.
     host().systemInfo->SetDiagnosticMode(1);
     machine.Fail("CreateFileW", {.error = 5, .about = "event_reports"});
     Stop();
@@ -126,7 +127,7 @@ TEST_F(SystemTest, ASilentAdaptationIsReportedOnceAndTheReportFlushed) {
     EXPECT_THAT(host().Get<ReportFile>().Lines(), ElementsAre());
 }
 
-TEST_F(SystemTest, AHangIsSentOnceAtTheNextStart) {
+TEST_F(SystemTest, ReportsAHangOnceAtTheNextStart) {
     Start();
     Run("agreements accept Zeph");
     Stop();
@@ -136,7 +137,7 @@ TEST_F(SystemTest, AHangIsSentOnceAtTheNextStart) {
     EXPECT_THAT(host().Get<StatisticsFile>().Lines(), Contains(HasSubstr("ProcessHang")).Times(1));
 }
 
-TEST_F(SystemTest, TheHostOpensFilesForTheProduct) {
+TEST_F(SystemTest, OpensFilesForTheProduct) {
     using tuva::IFileFactory;
     const auto files = tuva::Get<IFileFactory>(*host().locator, IFileFactory::kKey);
     const auto open = [&](std::uint32_t access, std::uint32_t disposition,
@@ -153,7 +154,7 @@ TEST_F(SystemTest, TheHostOpensFilesForTheProduct) {
     EXPECT_EQ(machine.files().Read(u"C:\\file"), "text");
 }
 
-// --- The crashes that are meant -----------------------------------------------------------------------
+// --- Intended crashes ---------------------------------------------------------------------------------
 
 struct CrashTest : SystemTest {
     CrashTest() {
@@ -161,7 +162,7 @@ struct CrashTest : SystemTest {
             [this](const winapi::RaisedException& raised) { marks = raised.arguments; });
         machine.processes().OnServiceEnd([this](winapi::DWORD code) { ended.set_value(code); });
     }
-    // Nothing settles in a process that has ended.
+    // Advances the clock directly, because a process that has ended never settles.
     void ExpectCrashAfter(winapi::Ticks100ns time, std::uintptr_t mark) {
         machine.clock().Advance(time);
         auto exitCode = ended.get_future();
@@ -174,7 +175,7 @@ struct CrashTest : SystemTest {
     std::promise<winapi::DWORD> ended;
 };
 
-TEST_F(CrashTest, TheLotEndsTheProcessAndMarksItsDump) {
+TEST_F(CrashTest, CrashesAtRandomAndMarksTheDumpAsManual) {
     static std::uint32_t manual;
     manual = 0;
     machine.modules().Add(u"dumpwriter.dll", {{"MarkSubsequentThreadDumpsAsManual",
@@ -187,7 +188,7 @@ TEST_F(CrashTest, TheLotEndsTheProcessAndMarksItsDump) {
     EXPECT_EQ(manual, 1);
 }
 
-TEST_F(CrashTest, FaultyMemoryEndsTheProcess) {
+TEST_F(CrashTest, CrashesWhenMemoryIsDamaged) {
     Start();
     Run("clock +10m");
     machine.memory().Damage(31, 4095);

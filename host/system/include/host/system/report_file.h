@@ -1,5 +1,5 @@
-// The product's reports: one file of the machine. A line is the id of a record, a blank, and the record as
-// JSON.
+// Writes the product's reports to a file on the machine. Each line has the ID of the record's type, a space,
+// and the record as JSON.
 #pragma once
 
 #include <mutex>
@@ -13,18 +13,18 @@ namespace host {
 
 class Host;
 
-// host.Get<ReportFile>(). Any thread.
+// Returned by host.Get<ReportFile>(). Thread-safe.
 class ReportFile final : public tuva::Implements<tuva::IEventReportWriter> {
 public:
     explicit ReportFile(Host& host);
 
     tuva::result_t WriteReport(tuva::anydescrptr_t report) override;
-    // What was written survives a loss of power from now on.
+    // Makes sure that the reports written so far survive a power failure.
     tuva::result_t Flush();
-    // A report that is written meanwhile is whole or gone.
+    // A report written at the same time is either kept completely or cleared.
     tuva::result_t Clear();
 
-    // The oldest first. Throws when the file can't be read.
+    // Returns the reports, oldest first. Throws if the file can't be read.
     std::vector<std::string> Lines() const;
     const tuva::string16_t& path() const { return path_; }
 

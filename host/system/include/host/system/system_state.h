@@ -1,4 +1,4 @@
-// What the product asks the host of the system, and the switches that it sets there.
+// The system state that the product reads from the host, and the options that it sets.
 #pragma once
 
 #include <atomic>
@@ -11,7 +11,7 @@
 
 namespace host {
 
-// host.Get<SystemState>(). Any thread.
+// Returned by host.Get<SystemState>(). Thread-safe.
 struct SystemState final : tuva::Implements<system_services::ISystemUptime, tuva::IOsSupportService,
                                             tuva::IRemoteCallsState, app_ctrl::IHipsServiceStateController> {
     tuva::result_t GetUptime(std::uint64_t& uptime) override {

@@ -1,9 +1,9 @@
-// The driver of the VPN's adapter, as the installation leaves it.
+// Names of the installed driver for the VPN's network adapter.
 #pragma once
 
 namespace host {
 
-inline constexpr char16_t kTunnelDriver[] = u"vxtun";  // its service
+inline constexpr char16_t kTunnelDriver[] = u"vxtun";  // name of its service
 inline constexpr char16_t kTunnelComponent[] = u"root\\vxtun";
 
 }  // namespace host
