@@ -1,4 +1,4 @@
-// What the user interface does for its user.
+// Commands for what users do in the user interface.
 #include "host/process/package.h"
 
 #include "bl/agreements/agreements_service.h"
@@ -46,7 +46,7 @@ void StartTask(Host& host, ost::IOstrelTmFacade& tasks, std::string_view name) {
     RequireOfTask(started);
 }
 
-// As a change of the task's settings, which the product's password may protect.
+// Changes the task's settings, which the product's password may protect.
 void SwitchTask(ost::IOstrelTmFacade& tasks, std::string_view name, bool on) {
     ost::cCfg config = ConfigOf(tasks, name);
     config.enabled = on;

@@ -1,4 +1,4 @@
-// The theme that a user interface notes for its user.
+// The theme that the user interface stores for its user.
 #include "theme.h"
 
 #include "bl/product/ui_theme.h"

@@ -1,4 +1,4 @@
-// The user interface as a client of the real product.
+// Tests the user interface and other clients with the whole product.
 #include <future>
 #include <semaphore>
 
@@ -32,7 +32,7 @@ struct BridgeTest : ProductTest {
         host().framework->AddRunner("updater", std::make_shared<Idler>());
         Start();
     }
-    // A program of the product that is no user interface.
+    // Connects as a program of the product that isn't the user interface.
     tuva::InterfacePtr<ost::IOstrelTmFacade> Connect() {
         const winapi::ScopedRpcCall call(
             machine.processes().Add({.path = u"C:\\Program Files\\Product\\qmx.com", .session = 1}));
@@ -53,7 +53,7 @@ struct BridgeTest : ProductTest {
     }
 };
 
-TEST_F(BridgeTest, AClientWorksWithTasksDiesAndIsStartedAgainInItsSession) {
+TEST_F(BridgeTest, RestartsACrashedUserInterfaceInItsSession) {
     Run("events");
     Run("task RollbackUpdate off");
     EXPECT_THAT(Run("tasks"), ContainsRegex("Updater +not run yet\nRollbackUpdate +turned off"));
@@ -74,7 +74,7 @@ TEST_F(BridgeTest, AClientWorksWithTasksDiesAndIsStartedAgainInItsSession) {
     EXPECT_EQ(LastLaunchForUser(machine).id, second.id);
 }
 
-TEST_F(BridgeTest, AClientThatHangsHoldsUpNobody) {
+TEST_F(BridgeTest, ContinuesWhenAClientHangs) {
     struct Hanging final : tuva::Implements<ost::IOstrelMessageHandler> {
         result_t HandleMessage(ost::MessageClass, ost::MessageId, std::int64_t, ost::Blob&, bool&) override {
             begun.release();
@@ -97,7 +97,7 @@ TEST_F(BridgeTest, AClientThatHangsHoldsUpNobody) {
     hanging->end.release();
 }
 
-TEST_F(BridgeTest, AClientMayLeaveWhileItHandlesAMessage) {
+TEST_F(BridgeTest, LetsAClientDisconnectInItsMessageHandler) {
     struct Leaving final : tuva::Implements<ost::IOstrelMessageHandler> {
         result_t HandleMessage(ost::MessageClass, ost::MessageId, std::int64_t, ost::Blob&, bool&) override {
             facade.reset();
@@ -112,7 +112,7 @@ TEST_F(BridgeTest, AClientMayLeaveWhileItHandlesAMessage) {
     EXPECT_THAT(Run("tasks"), ContainsRegex("Updater +running"));
 }
 
-TEST_F(BridgeTest, AHandlerThatHoldsItsFacadeGoesWhenItIsUnregistered) {
+TEST_F(BridgeTest, ReleasesAnUnregisteredMessageHandler) {
     struct Holder final : tuva::Implements<ost::IOstrelMessageHandler> {
         explicit Holder(bool& gone) : gone(gone) {}
         ~Holder() override { gone = true; }
@@ -134,7 +134,7 @@ TEST_F(BridgeTest, AHandlerThatHoldsItsFacadeGoesWhenItIsUnregistered) {
     EXPECT_TRUE(gone);
 }
 
-TEST_F(BridgeTest, APasswordLeavesTheServiceOnlyProtected) {
+TEST_F(BridgeTest, SendsPasswordsOnlyEncrypted) {
     struct Listener final : tuva::Implements<ost::IOstrelMessageHandler> {
         result_t HandleMessage(ost::MessageClass, ost::MessageId, std::int64_t, ost::Blob& parameter,
                                bool&) override {
@@ -180,7 +180,7 @@ TEST_F(BridgeTest, APasswordLeavesTheServiceOnlyProtected) {
     EXPECT_THAT(Traces(), Not(HasSubstr("sesame")));
 }
 
-TEST_F(BridgeTest, RequestsThatAreCutShortLeaveTheProductAsItWas) {
+TEST_F(BridgeTest, RejectsTruncatedRequests) {
     const ost::Blob before = ToBlob(Stored<ost::cProfileEx>("Product"));
     ost::cProfileEx changed = Stored<ost::cProfileEx>("Product");
     changed.children.front().cfg.enabled = false;

@@ -15,7 +15,7 @@ using tuva::result_t;
 
 using UserInterfaceTest = ProductTest;
 
-// A logic that says in the console what it hears.
+// Prints the events that it receives on the console.
 struct Witness final : tuva::Implements<ITaskStartingEvent, ITaskStateChangedEvent,
                                         ITaskFinishedOrBasesUpdatedEvent, IGuiReadyEvent> {
     explicit Witness(Console& console) : console(console) {}
@@ -35,14 +35,14 @@ struct Witness final : tuva::Implements<ITaskStartingEvent, ITaskStateChangedEve
     Console& console;
 };
 
-TEST_F(UserInterfaceTest, IsASessionWhileItRuns) {
+TEST_F(UserInterfaceTest, ShowsASessionWhileTheUserInterfaceRuns) {
     Start();
     EXPECT_THAT(Run("status"), ContainsRegex("UI: +session 1, process [0-9]+, user S-1-5-21-[-0-9]+-1001\n"));
     Run("ui off");
     EXPECT_THAT(Run("status"), ContainsRegex("UI: +none\n"));
 }
 
-TEST_F(UserInterfaceTest, EverySessionHasOneWhichIsReadyWhenTheLogonHasSettled) {
+TEST_F(UserInterfaceTest, AllowsOneUserInterfacePerSession) {
     Start();
     tuva::Make<Witness>(console())->Join<IGuiReadyEvent>();
     machine.accounts().LogOn(u"Guest", 2);
@@ -60,7 +60,7 @@ TEST_F(UserInterfaceTest, EverySessionHasOneWhichIsReadyWhenTheLogonHasSettled) 
     EXPECT_EQ(second->UnregisterClient(), tuva::sOk);
 }
 
-TEST_F(UserInterfaceTest, LeavingMayBeLocked) {
+TEST_F(UserInterfaceTest, RejectsTheExitWhileItIsLocked) {
     Start();
     EXPECT_EQ(Get<IExit>()->Lock(), tuva::sOk);
     EXPECT_THAT(Run("exit"), testing::StartsWith("exit: "));
@@ -68,7 +68,7 @@ TEST_F(UserInterfaceTest, LeavingMayBeLocked) {
 
 using TaskEventsTest = ProductTest;
 
-TEST_F(TaskEventsTest, ALogicHearsOfARunInItsOrder) {
+TEST_F(TaskEventsTest, FiresTheEventsOfATaskInOrder) {
     struct Runner final : TaskRunner {
         ost::error_t Run(const ost::Serializable*, std::stop_token) override { return ost::sOk; }
     };
@@ -84,7 +84,7 @@ TEST_F(TaskEventsTest, ALogicHearsOfARunInItsOrder) {
     EXPECT_EQ(Await("over"), "may it?\nstarting\nrunning\ncompleted\nover\n");
 }
 
-TEST_F(UserInterfaceTest, LooksAsItsUserLikes) {
+TEST_F(UserInterfaceTest, KeepsTheThemeAcrossRestarts) {
     Start();
     EXPECT_EQ(Run("theme"), "The user interface is light.\n");
     Run("theme dark");

@@ -5,7 +5,7 @@
 
 namespace host {
 
-// One line for each of the product's tasks. Throws std::runtime_error when the facade refuses.
+// Prints one line for each of the product's tasks. Throws std::runtime_error if the facade fails.
 void SayTasks(Console& console, ost::IOstrelTmFacade& tasks);
 
 }  // namespace host
