@@ -1,16 +1,16 @@
 # vesp_component([SHARED] [HOT] [LINKS library...])
 #
-# Declares the component that lives in the current folder, and names it after its path: bl/vpn is bl_vpn.
-#   include/<path>/       what others may include
-#   *.cpp                 its sources
-#   tests/*.cpp           its tests, in the program bl_vpn_tests
-#   tests/threads/*.cpp   those of them that also run under the thread sanitizer
-# Files are found by themselves, and what a component links follows from what it includes. LINKS is for
-# libraries of the system. ./test and ./run look for both each time. A HOT component is one in which every
-# start of the product spends its time: it is optimised under the sanitizers too.
+# Declares the component in the current folder, and names it after its path: bl/vpn becomes bl_vpn.
+#   include/<path>/       headers for other components
+#   *.cpp                 sources
+#   tests/*.cpp           tests, built into the program bl_vpn_tests
+#   tests/threads/*.cpp   tests that also run with the thread sanitizer
+# ./test and ./run find new files by themselves, and link each component with those that it calls. LINKS adds
+# system libraries. HOT is for components that take much of the time at each start of the product. They are
+# optimized even in builds with sanitizers.
 
-# The headers of bl/ and of host/ are reached through one folder of links each. A new component then changes
-# nobody's command line, which would empty the cache.
+# Other components find the headers of bl/ through one folder of links, and those of host/ through another. So
+# a new component doesn't change any compiler command line, which would invalidate the cache.
 set(VESP_LINKED_HEADERS ${CMAKE_BINARY_DIR}/include)
 set(VESP_SEES_winapi winapi/include)
 set(VESP_SEES_tuva ${VESP_SEES_winapi} tuva/include tuva/windows/include tuva/host/include)
@@ -76,8 +76,8 @@ function(vesp_component)
   endif()
 endfunction()
 
-# Adds every component below the current folder, and the library LAYER_packages, which joins the tables of
-# those that have a package.cpp. HEADER declares SPACE::Package and SPACE::AllPackages.
+# Adds all components below the current folder, and the library LAYER_packages, which joins the tables from
+# their package.cpp files. HEADER declares SPACE::Package and SPACE::AllPackages.
 function(vesp_packages layer header space)
   file(GLOB folders RELATIVE ${CMAKE_CURRENT_SOURCE_DIR} */CMakeLists.txt)
   list(TRANSFORM folders REPLACE "/.*" "")
@@ -96,7 +96,7 @@ function(vesp_packages layer header space)
   target_link_libraries(${layer}_packages PRIVATE ${components})
 endfunction()
 
-# Links every component and every test program with the components that it calls, and checks the layers.
+# Links each component and each test program with the components that it calls, and checks the layers.
 function(vesp_link_components)
   get_property(components GLOBAL PROPERTY VESP_COMPONENTS)
   set(tested tests)

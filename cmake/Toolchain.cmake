@@ -1,24 +1,25 @@
-# How everything is compiled and linked. The preset chooses the sanitizer.
-set(VESP_SANITIZE "" CACHE STRING "address, thread, or none for an optimised build")
+# Compiler and linker settings for all targets. The preset selects the sanitizer.
+set(VESP_SANITIZE "" CACHE STRING "address or thread; empty for an optimized build")
 
 set(CMAKE_EXPORT_COMPILE_COMMANDS ON)
-# Programs find the module and the shared library beside them, also when all three are moved.
+# Programs look for the module and the shared library in their own folder, so all three can be moved together.
 set(CMAKE_BUILD_RPATH_USE_ORIGIN ON)
 set(CMAKE_RUNTIME_OUTPUT_DIRECTORY ${CMAKE_BINARY_DIR}/bin)
 set(CMAKE_LIBRARY_OUTPUT_DIRECTORY ${CMAKE_BINARY_DIR}/bin)
-set(CMAKE_CXX_ARCHIVE_CREATE "<CMAKE_AR> qcsT <TARGET> <OBJECTS>")  # thin: no second copy of the objects
+set(CMAKE_CXX_ARCHIVE_CREATE "<CMAKE_AR> qcsT <TARGET> <OBJECTS>")  # thin archives don't copy the objects
 set(CMAKE_CXX_ARCHIVE_FINISH "")
-# The standard library comes first: for its inline functions, the linker would else take any object that has a copy.
+# The standard library comes first. Otherwise, the linker would take its inline functions from any object that
+# contains a copy.
 add_link_options(-fuse-ld=mold -lstdc++ -pthread LINKER:--gc-sections)
 
-# Designated initialisers leave members at their defaults on purpose, interfaces share names of operations, and
-# the standard library's own stable_sort calls what it has deprecated.
+# Some warnings are off: designated initializers omit members on purpose, interfaces share function names, and
+# the standard library's stable_sort calls a deprecated function.
 set(VESP_FLAGS -std=c++20 -fPIC -pthread -fvisibility=hidden -fvisibility-inlines-hidden
                -Wall -Wextra -Werror -Wnon-virtual-dtor -Wno-missing-field-initializers -Wno-overloaded-virtual
                -Wno-deprecated-declarations)
 if(VESP_SANITIZE STREQUAL address)
-  # Of the undefined-behaviour checks, those of pointers are left out: they double the code, and the address
-  # sanitizer finds nearly all that they would.
+  # The undefined-behavior checks for pointers are off: they double the code size, and the address sanitizer
+  # finds nearly all of the same errors.
   set(sanitize -fsanitize=address,undefined -fno-sanitize=vptr,null,alignment,object-size,pointer-overflow,function)
 elseif(VESP_SANITIZE)
   set(sanitize -fsanitize=${VESP_SANITIZE})
@@ -30,11 +31,12 @@ if(VESP_SANITIZE)
 else()
   list(APPEND VESP_FLAGS -O2 -DNDEBUG)
 endif()
-# Traces and call stacks name files from the top folder, so that all checkouts can share the compiler's cache.
+# File names in traces and call stacks are relative to the top folder, so that all checkouts can share the
+# compiler's cache.
 add_compile_options(${VESP_FLAGS} -fdebug-compilation-dir=. -ffile-prefix-map=${CMAKE_SOURCE_DIR}/=)
 
-# A header that changes while something compiles keeps the result out of the cache, where the old one would pass for
-# that of the new header.
+# If a header changes during a compilation, the result isn't cached. Otherwise, it would count as the result for the
+# new header.
 find_program(VESP_CCACHE ccache)
 if(VESP_CCACHE)
   set(CMAKE_CXX_COMPILER_LAUNCHER
@@ -42,8 +44,8 @@ if(VESP_CCACHE)
       CCACHE_SLOPPINESS=pch_defines,time_macros ${VESP_CCACHE})
 endif()
 
-# Precompiles cmake/HEADER, with further flags. The result holds paths of this checkout, so the cache is given a
-# sum of what went into it to go by: the text of all headers. Flags and compiler are in its keys anyway.
+# Precompiles cmake/HEADER with additional flags. The result contains paths of this checkout, so the cache
+# identifies it by a checksum of the text of all headers. Flags and compiler are part of the cache keys anyway.
 function(vesp_precompile name header)
   set(header ${CMAKE_SOURCE_DIR}/cmake/${header})
   set(compile ${CMAKE_CXX_COMPILER} ${VESP_FLAGS} ${ARGN} -x c++-header ${header})

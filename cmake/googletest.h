@@ -1,4 +1,4 @@
-// Precompiled for every test.
+// Precompiled for all tests.
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 

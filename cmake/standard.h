@@ -1,4 +1,4 @@
-// Precompiled for every source. Only headers that don't change belong here.
+// Precompiled for all sources. Add only headers that don't change.
 
 #include <algorithm>
 #include <array>
