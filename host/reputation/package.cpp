@@ -79,7 +79,7 @@ constexpr Command kCommands[] = {
      "The product asks the user before it accepts a national segment. A \"yes\" is valid for 183 days."},
     {"zeph", "wifi NAME public|home", "Set how the reputation network rates a Wi-Fi network", RateNetwork,
      "The product asks for the rating when the machine joins the network. If the rating is missing,\n"
-     "\"zeph on\" makes the product ask again."},
+     "\"zeph off\" and then \"zeph on\" make the product ask again."},
 };
 
 }  // namespace
