@@ -117,7 +117,7 @@ void LogicTest::Start() {
 
 void LogicTest::Stop() {
     if (!container_) return;
-    // As when the product stops: first tasks, then logics, then everything that they used.
+    // Like the product, end tasks first, then logics, then everything that they used.
     Settle();
     container_->StartShutdown(false);
     container_->ReleaseAllLogics();

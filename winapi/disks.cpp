@@ -42,7 +42,7 @@ std::string Numbers(std::initializer_list<DWORD> numbers) {
     return {reinterpret_cast<const char*>(numbers.begin()), numbers.size() * sizeof(DWORD)};
 }
 
-// 16 bytes from the driver, then 512 from the disk. Its texts have the bytes of each word swapped.
+// 16 bytes from the driver, then 512 from the disk. The disk's texts have the bytes of each word swapped.
 std::string IdentifyData(std::string serial) {
     constexpr std::size_t kSerial = 36, kLength = 20;
     serial.resize(kLength, ' ');

@@ -87,7 +87,7 @@ NTSTATUS NtOpenSection(HANDLE* section, DWORD access, const OBJECT_ATTRIBUTES* a
     return 0;
 }
 
-// Views are copies, so they outlive the handle, and sanitizers report those never unmapped.
+// Views are copies, so they outlive the handle, and sanitizers report views that are never unmapped.
 void* MapViewOfFile(HANDLE section, DWORD, DWORD offsetHigh, DWORD offsetLow, std::size_t bytes) {
     if (const DWORD error = Enter(__func__)) return Fail<void*>(error);
     const auto memory = Parts().handles.Find<PhysicalMemory>(section);

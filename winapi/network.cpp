@@ -105,7 +105,7 @@ class NetworkListManager final : public ComObject<INetworkListManager> {
     }
 };
 
-// The cost when it was requested.
+// The network's cost at the time of the request.
 class ConnectionCost final : public ComObject<IConnectionCost> {
     HRESULT get_NetworkCostType(NetworkCostType* type) override { return Give(__func__, cost_.type, type); }
     HRESULT get_Roaming(bool* roaming) override { return Give(__func__, cost_.roaming, roaming); }

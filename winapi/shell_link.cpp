@@ -11,7 +11,7 @@ constexpr std::string_view kHead = "[Shortcut]\n";
 
 class ShellLink;
 
-// The second interface of a link, which counts its references.
+// The second interface of a link. Both share one reference count.
 class LinkFile final : public IPersistFile {
 public:
     explicit LinkFile(ShellLink& link) : link_(link) {}

@@ -63,7 +63,7 @@ std::span<const SOCKET> Members(const fd_set* set) {
     return set ? std::span(set->fd_array, set->fd_count) : std::span<const SOCKET>();
 }
 
-// Returns how many stay.
+// Returns the number of remaining sockets.
 int KeepIf(fd_set* set, bool (*stays)(SOCKET)) {
     if (!set) return 0;
     const auto* const end = std::remove_if(set->fd_array, set->fd_array + set->fd_count, std::not_fn(stays));

@@ -33,7 +33,7 @@ DWORD DiskError(const std::function<void()>& action);
 // values. Each entry has a checksum, so damage affects only the entries that it hits.
 class Store {
 public:
-    // If `file` is empty, keeps nothing. Damage adds a line to `notices`.
+    // If `file` is empty, stores nothing. Damage adds a line to `notices`.
     Store(std::filesystem::path file, std::vector<std::pair<std::string, NoticeKind>>& notices);
     ~Store();
 

@@ -129,7 +129,7 @@ TEST_F(SystemTest, ConvertsInjectedErrorsForNativeAndComCalls) {
     }
 }
 
-TEST_F(SystemTest, EndsOnlyTheVersionTextThatContainsAZero) {
+TEST_F(SystemTest, TruncatesOnlyVersionTextsThatContainAZero) {
     machine.files().Write(
         u"C:\\a.exe", MakeImageFile({.version = "1.0",
                                      .values = {{"string.A", std::string("x\0y", 3)}, {"string.B", "b"}}}));

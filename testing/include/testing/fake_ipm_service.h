@@ -1,4 +1,4 @@
-// A fake service for the vendor's messages. The test sets them, and notifies its one subscriber.
+// A fake service for the vendor's messages. `Tell` notifies the only subscriber.
 //
 //   Put<ipm::IIpmService>(messages);
 //   messages->contents = {tuva::any_struct_t(announcement)};

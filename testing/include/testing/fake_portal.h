@@ -34,7 +34,7 @@ struct FakePortalClient
     std::atomic<tolk::ConnectionStatus> status = tolk::ConnectionStatus::Unregistered;
     tuva::string16_t login;
     tolk::facade::FacadeSettings settings;
-    result_t readResult = tuva::sOk;  // of the three functions above
+    result_t readResult = tuva::sOk;  // of the unmocked functions
 };
 
 struct FakeAutomaticRegistration

@@ -1,4 +1,4 @@
-// Returns the state of single features. It sends no events; fire them in the test.
+// A fake that returns the state of single features. It sends no events; fire them in the test.
 //
 //   Put<IProductFeatureProvider>(tuva::Make<vesp::FakeProductFeatures>("KillSwitch"));   // this is enabled
 #pragma once

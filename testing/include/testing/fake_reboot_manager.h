@@ -1,4 +1,4 @@
-// Only records requests.
+// A fake that only records requests.
 #pragma once
 
 #include <atomic>

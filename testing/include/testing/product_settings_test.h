@@ -22,7 +22,7 @@ protected:
     void Change(const std::function<void(ProductSettings&)>& change) {
         tuva::Check(UpdateProductSettings(*locator, change));
     }
-    // From now on, reading and changing settings returns 0x8000004C.
+    // Makes reading and changing settings return 0x8000004C.
     void LoseSettings() { Put<tuva::IServiceManager>(MakeServices()); }
 
 private:

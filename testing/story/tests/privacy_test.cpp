@@ -109,8 +109,8 @@ TEST_F(SecretsTest, KeepsSecretsOutOfTracesReportsAndFiles) {
 
 // --- Packets
 
-// Counts packets to other computers, and all datagrams, because name lookups use them. Only in this process's
-// own network.
+// Counts packets to other computers, and all datagrams, because name lookups use them. Works only after
+// MoveIntoOwnNetwork, because other computers have no route there.
 int CountPacketsThatLeave() {
     std::ifstream counters("/proc/self/net/snmp");
     std::map<std::string, int> values;

@@ -20,7 +20,7 @@ struct IAllocator : IObject {
     virtual void Free(void* memory) = 0;
 };
 
-// Null means the process heap. Handles with the same pointer are equal.
+// Uses the host's allocator, or the process heap if `host` is null.
 class abi_v1_allocator {
 public:
     abi_v1_allocator() = default;

@@ -14,8 +14,8 @@
 //
 // Records of the older framework use OST_RECORD (ostrel/record.h). Old settings are copied into them by
 // member name (bl/migration/upgrade_context.h), so the names are a file format; ost::Unread<T> excludes a
-// member. Records for profiles are in ostrel/records/ and in the table of ostrel/records.cpp, which host and
-// module have from the start.
+// member. Records for profiles are in ostrel/records/. The table in ostrel/records.cpp lists them, so host
+// and module always know them.
 #pragma once
 
 #include <array>

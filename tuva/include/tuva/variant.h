@@ -72,7 +72,7 @@ private:
     static constexpr std::size_t kIndexOf = detail::kIndexOf<T, Values>;
 
 public:
-    // Not inline, which would take the compiler a second in each source.
+    // Not inline: that would add a second of compile time to each source file.
     variant_t();
     template <class T>
         requires(kIndexOf<std::remove_cvref_t<T>> != std::variant_npos)

@@ -294,7 +294,7 @@ TEST(OsInfoTest, ReturnsProductNamesOfWindows) {
     }
 }
 
-TEST(OsInfoTest, TreatsAServerInstalledAsAClientAsAClient) {
+TEST(OsInfoTest, DetectsServersInstalledAsClients) {
     const struct {
         std::uint8_t type;
         const char16_t* installation;

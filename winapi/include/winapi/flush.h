@@ -1,4 +1,3 @@
-// Writes registry changes to the disk immediately.
 #pragma once
 
 #include "winapi/registry.h"

@@ -8,9 +8,9 @@ namespace winapi {
 using SIZE_T = std::size_t;
 using ULONG_PTR = std::uintptr_t;
 
-// Sizes of -1 mean emptying the working set.
+// Sizes of -1 empty the working set.
 BOOL SetProcessWorkingSetSize(HANDLE process, SIZE_T minimum, SIZE_T maximum);
-// Sizes of -1 mean emptying the cache.
+// Sizes of -1 empty the cache.
 BOOL SetSystemFileCacheSize(SIZE_T minimum, SIZE_T maximum, DWORD flags);
 
 enum SYSTEM_INFORMATION_CLASS : std::int32_t { SystemMemoryListInformation = 80 };

@@ -41,7 +41,6 @@ struct sockaddr_in6 {
     BYTE sin6_addr[16];
     ULONG sin6_scope_id;
 };
-// An IPv4 or IPv6 address.
 union sockaddr_storage {
     BYTE bytes[128];
     sockaddr_in v4;

@@ -36,7 +36,7 @@ static_assert(sizeof(WLAN_CONNECTION_ATTRIBUTES) == 604);
 DWORD WlanOpenHandle(DWORD version, void* reserved, DWORD* negotiatedVersion, HANDLE* client);
 DWORD WlanCloseHandle(HANDLE client, void* reserved);
 
-// Frees the results of the next three functions. Callers may change them before.
+// Frees the results of the next three functions. Callers may change them first.
 void WlanFreeMemory(void* memory);
 DWORD WlanEnumInterfaces(HANDLE client, void* reserved, WLAN_INTERFACE_INFO_LIST** interfaces);
 // Returns ERROR_INVALID_STATE if the adapter isn't connected.

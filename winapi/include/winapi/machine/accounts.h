@@ -28,14 +28,12 @@ struct Account {
     Kind kind;
 };
 
-// A logon session.
 struct Session {
     std::u16string user;
     std::uint64_t logonTime = 0;
     bool connected = true;  // to a screen
 };
 
-// A smart card in a reader.
 struct SmartCard {
     std::u16string reader;
     std::u16string container;

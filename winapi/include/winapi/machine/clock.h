@@ -28,7 +28,7 @@ public:
     // Changes only the system time.
     void SetTime(std::uint64_t now);
     void SetTime(const SYSTEMTIME& utc);
-    // Calls `action` after every clock change until the result is released, so that it can adapt waits.
+    // Calls `action` after every clock change, until the caller releases the result.
     [[nodiscard]] std::shared_ptr<void> OnJump(std::function<void()> action);
 
     // Waits until at least n threads wait with a deadline.

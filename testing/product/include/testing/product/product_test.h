@@ -6,7 +6,7 @@
 //       EXPECT_EQ(Run("locale de"), "The product's language is de.\n");
 //       Restart();
 //       EXPECT_THAT(Run("locale"), HasSubstr("de"));
-//   }                                               // stops it, and fails if the module left objects behind
+//   }                                               // stops the product; fails if objects are left behind
 #pragma once
 
 #include <gmock/gmock.h>
@@ -37,7 +37,7 @@ protected:
     std::string Restart() { return Stop(), Start(); }
     void Stop();
 
-    // Of the current run of the service process or, after Stop, the next one.
+    // Both belong to the current run of the service or, after Stop, to the next one.
     Host& host();
     Console& console();
     template <class I>

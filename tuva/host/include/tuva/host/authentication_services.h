@@ -34,7 +34,7 @@ struct IProductExtensions : IObject {
     virtual result_t GetPromptOverride(InterfacePtr<IObject>& object) = 0;
     virtual result_t GetPromptDisplayOption(bool& option) = 0;
     virtual result_t OnPromptHostTimeout() = 0;
-    // Returns the protected areas that the reason affects. With none, everyone would get access.
+    // Returns the protected areas that the reason affects. Without any, everyone gets access.
     virtual result_t GetAskPasswordMode(Reason reason, std::uint32_t& askedArea) = 0;
     virtual result_t UseCallContextSessionId(bool& use) = 0;
 };

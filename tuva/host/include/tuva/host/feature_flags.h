@@ -9,7 +9,7 @@
 
 namespace tuva {
 
-// The flags at one moment. Later changes don't affect it.
+// The flags at one moment, unaffected by later changes.
 struct IFeatureFlagsSnapshot : IObject {
     virtual result_t IsEnabled(std::string_view name) = 0;                        // 0: on, 1: off
     virtual std::optional<std::string_view> GetValue(std::string_view name) = 0;  // owned by the snapshot

@@ -16,7 +16,7 @@ struct LocalePair {
 
     auto operator<=>(const LocalePair&) const = default;
 };
-// Returns the tag, with "-" and the brand code if requested. Returns an empty text without a tag.
+// Returns the tag, with "-" and the brand code if requested. Returns an empty text if there is no tag.
 string16_t LocalePairToText(const LocalePair& locale, bool withRebranding);
 
 // Can choose another language tag for in-product messages. Optional service.

@@ -46,7 +46,7 @@ struct IProxyDetector : tuva::IObject {
     // `target` is a URL or "host:port". No servers mean a direct connection.
     virtual tuva::result_t GetProxies(std::u16string_view target, ProxyType type, std::uint32_t timeoutMs,
                                       tuva::vector_t<ProxyServer>& servers) = 0;
-    // From now on, GetProxies returns the server with these credentials for this target.
+    // Makes GetProxies return the server with these credentials for this target.
     virtual tuva::result_t StoreSucceedProxyAuth(const ProxyTarget& target, const ProxyServer& server) = 0;
 };
 

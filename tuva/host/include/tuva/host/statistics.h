@@ -17,7 +17,7 @@ struct IStatisticsStreamSender : IObject {
 
 struct IZephSendChecker : IObject {
     static constexpr InterfaceId kIid{0x75201CDD};
-    // Returns 0 and a sender, or 1 if the stream isn't wanted now. `additionalInfo` describes the machine at
+    // Returns 0 and a sender, or 1 if the stream isn't sent now. `additionalInfo` describes the machine at
     // the time of the record; null means now.
     virtual result_t GetSender(std::u16string_view streamId, IZephAdditionalInfoProvider* additionalInfo,
                                InterfacePtr<IStatisticsStreamSender>& sender) = 0;
@@ -30,7 +30,7 @@ struct IStatisticsSendChecker : IObject {
                                 InterfacePtr<IStatisticsStreamSender>& sender) = 0;
 };
 
-// Returns 1 if the stream isn't wanted now.
+// Returns 1 if the stream isn't sent now.
 struct IStatisticsStreamChecker : IObject {
     static constexpr InterfaceId kIid{0xA791CE78};
     virtual result_t NeedToSend(std::u16string_view streamId) = 0;

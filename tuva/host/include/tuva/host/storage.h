@@ -13,9 +13,9 @@ struct IStorage : IObject {
     // the end.
     virtual result_t GetNode(std::string_view name, InterfacePtr<IStorage>& node) = 0;
     virtual result_t GetNode(std::uint32_t index, InterfacePtr<IStorage>& node) = 0;
-    virtual result_t AppendNode(std::string_view name,
-                                InterfacePtr<IStorage>& node) = 0;  // opens existing ones
-    virtual result_t RemoveNode(std::string_view name) = 0;         // with its subtree
+    // Opens the node if it exists.
+    virtual result_t AppendNode(std::string_view name, InterfacePtr<IStorage>& node) = 0;
+    virtual result_t RemoveNode(std::string_view name) = 0;  // with its subtree
     virtual result_t GetNodesCount(std::uint32_t& count) = 0;
     virtual result_t GetNodeName(std::uint32_t index, string8_t& name) = 0;
     virtual result_t GetName(string8_t& name) = 0;

@@ -14,8 +14,8 @@ result_t ClearChildNodes(IStorage& node);
 // Copies all values and child nodes. Other contents of the destination remain. After a failure, the part
 // already copied remains, too.
 //
-// Returns 0x8000005E for a name of digits that isn't an index of the source, because it could be mistaken for
-// one.
+// Returns 0x8000005E if a name is a number beyond the source's indexes, because it could be mistaken for an
+// index.
 result_t CopyStorageTree(IStorage& source, IStorage& destination);
 
 }  // namespace tuva::storage

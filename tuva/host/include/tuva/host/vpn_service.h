@@ -271,7 +271,6 @@ using IKnownProblemsResultSink =
 using IProviderSettingsResultSink =
     IVpnResultSink<vpn_client_facade::ProviderSettingsList, InterfaceId{0xC49DAEEA}>;
 
-// A pending request.
 struct IVpnServiceRequest : IObject {
     virtual result_t Cancel() = 0;  // 0: no answer will arrive; 1: already answered
 };

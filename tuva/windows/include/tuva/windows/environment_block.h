@@ -17,7 +17,7 @@ public:
     // Ignores the case of A to Z in names. An empty value removes an existing variable.
     void Set(std::u16string_view name, std::u16string_view value);
 
-    // For CreateProcessAsUserW with CREATE_UNICODE_ENVIRONMENT.
+    // Returns the block for CreateProcessAsUserW with CREATE_UNICODE_ENVIRONMENT.
     string16_t Build() const;
 
 private:

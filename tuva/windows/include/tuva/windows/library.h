@@ -38,7 +38,7 @@ result_t GetModuleHandleFromAddress(const void* address, winapi::HMODULE& module
 
 result_t GetModuleFileName(winapi::HMODULE module, string16_t& path);
 
-// The library that contains this code.
+// Gets the path of the library that contains this code.
 result_t GetOwnFileName(string16_t& path);
 // Gets the extra folder that is searched for libraries. Empty if none is set.
 result_t GetDllDirectory(string16_t& path);

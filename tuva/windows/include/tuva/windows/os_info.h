@@ -42,7 +42,7 @@ bool IsEnterpriseMultiSession();
 
 // Gets a name such as "Windows Server 2019", or "Unknown". Here, multi-session editions count as servers.
 result_t GetWindowsProductName(string16_t& name);
-// For example "Microsoft Windows 10 10.0.19045 Service Pack 0 Build 19045".
+// Gets text such as "Microsoft Windows 10 10.0.19045 Service Pack 0 Build 19045".
 result_t GetOsDescription(string16_t& text);
 
 // These three functions cache their results.

@@ -53,7 +53,7 @@ private:
     std::vector<Entry> entries_;
 };
 
-// For a new object that only the accounts on the list can open. Must exist until the object is created.
+// Lets only the accounts on the list open a new object. Must exist until the object is created.
 class SecurityAttributes {
 public:
     explicit SecurityAttributes(AclPtr acl, bool inheritHandle = false);

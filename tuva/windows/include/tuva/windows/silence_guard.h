@@ -1,4 +1,4 @@
-// Limits how long a server can be silent during a transfer, which can take any time.
+// Detects a server that goes silent during a transfer. The transfer itself has no time limit.
 #pragma once
 
 #include <atomic>

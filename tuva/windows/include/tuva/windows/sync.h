@@ -30,8 +30,7 @@ public:
     result_t Reset() const;
 };
 
-// Waits for its thread in the destructor, and before starting another one. If that thread is the caller, it
-// continues on its own.
+// Waits for its thread in the destructor, and before starting another one, unless called from that thread.
 class Thread {
 public:
     Thread() = default;

@@ -8,7 +8,7 @@
 
 namespace tuva::system {
 
-// Null if Windows doesn't have the function.
+// Pointers are null if Windows lacks the function.
 struct Entries {
     winapi::WORD (*RtlCaptureStackBackTrace)(winapi::ULONG, winapi::ULONG, void**, winapi::ULONG*);
     winapi::ULONG (*RtlNtStatusToDosError)(winapi::NTSTATUS);
