@@ -65,7 +65,7 @@ result_t ReadAtaIdentifySerial(const string16_t& drive, string8_t& serial) {
     const result_t result =
         Ask(drive, {kReadWrite, kShareReadWrite | FILE_SHARE_DELETE, SMART_RCV_DRIVE_DATA, 33}, buffer);
     if (Failed(result)) return result;
-    // A truncated serial number would fit a whole series of disks.
+    // A truncated serial number could match a whole series of disks.
     if (buffer.size() < kSerial + kAtaSerialLength) return tuva::eUnexpected;
     serial = std::string_view(buffer).substr(kSerial, kAtaSerialLength);
     SwapBytePairs(serial);

@@ -62,7 +62,7 @@ public:
     // Returns the settings with their trees. Don't use this object afterwards.
     HipsSettings Take();
 
-    // Returns whether the rule's resource and all else that it names exist.
+    // Returns whether the rule has a resource, and everything that it refers to exists.
     bool IsValid(const HipsRule& rule) const;
 
     // Both functions index the trees as they are now.

@@ -57,7 +57,7 @@ public:
 
     Node& root() { return root_; }
 
-    // Of several nodes, returns the one that has had the ID longest.
+    // If several nodes have the ID, returns the one that has had it longest.
     Node* Find(Id id) const {
         const auto entry = index_.lower_bound(id);
         return entry != index_.end() && entry->first == id ? entry->second : nullptr;
@@ -122,7 +122,7 @@ class NodeIndex {
 public:
     void Add(Key key, Node& node) { nodes_.emplace(std::move(key), &node); }
 
-    // Of several nodes, returns the one that was added first.
+    // If several nodes have the key, returns the one that was added first.
     Node* Find(const Key& key) {
         auto entry = nodes_.lower_bound(key);
         for (; entry != nodes_.end() && entry->first == key; entry = nodes_.erase(entry))

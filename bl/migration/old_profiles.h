@@ -16,7 +16,7 @@ ValueRecord ViewOf(const ost::RegistryValue& value);
 using ProfileVisitor = std::function<void(const ost::RegistryKey& profile, const ost::String& path)>;
 void VisitProfiles(const ost::RegistryKey& root, const ProfileVisitor& visit);
 
-// Returns the paths of all profiles whose value has this text. Other types are read as empty text.
+// Returns the paths of all profiles whose value has this text. Values that aren't text count as empty.
 UpgradeContext::Names FindProfiles(const ost::RegistryKey& root, std::u16string_view valueName,
                                    std::u16string_view text);
 

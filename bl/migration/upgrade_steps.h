@@ -1,4 +1,4 @@
-// Upgrade steps that all products share. They do nothing if they don't apply, and throw serious failures.
+// Upgrade steps that all products share. They do nothing if they don't apply, and throw on serious failures.
 #pragma once
 
 #include "apply_product_config.h"

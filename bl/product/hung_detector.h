@@ -1,5 +1,5 @@
-// Watches the thread that creates the detector, until its destruction. If the deadline passes without any
-// activity, it has dumps written and terminates the process.
+// Watches the thread that creates the detector, until the detector is destroyed. If the deadline passes
+// without any activity, the detector requests dumps and terminates the process.
 #pragma once
 
 #include <atomic>

@@ -70,8 +70,8 @@ tuva::string16_t WithLanguage(const tuva::string16_t& path, std::u16string_view 
 
 }  // namespace
 
-// Keeps the Start menu entries and the web link in the product's language. The next change or start completes
-// an interrupted one.
+// Keeps the Start menu entries and the web link in the product's language. The next language change or start
+// completes an interrupted update.
 class LocalizationShortcut final
     : public Logic<LocalizationShortcut, Uses<tuva::IEnvironment, IProductLocaleManager, IParamResolver>,
                    Publishes<ILocalizationShortcut>, CreatedBy<ILocalizationChangedEvent, IStartupEvent>> {

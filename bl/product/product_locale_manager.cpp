@@ -133,7 +133,7 @@ tuva::string16_t ProductLocaleManager::GetString(const char* key) {
     std::ignore = Guarded([&] {
         if (Failed(GetLocalizer(u"zorlkrnl")->GetString(wide, text))) text.clear();
     });
-    // Callers that request the kernel's own texts have a better fallback than the key.
+    // For a missing "ZORL" text, callers have a better fallback than the key.
     return text.empty() && !name.starts_with("ZORL") ? wide : text;
 }
 

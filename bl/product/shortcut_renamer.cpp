@@ -92,7 +92,7 @@ void ShortcutRenamer::EndMove() {
     journal_ = Journal{.replaced = journal_.Get().replaced};
 }
 
-// Leaves the file with only the name in the installer's list.
+// Makes the name in the installer's list match the shortcut's file.
 void ShortcutRenamer::Settle() {
     const Journal journal = journal_;
     if (!journal.nameKey.empty() && fs::Exists(journal.to)) {

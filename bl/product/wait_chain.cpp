@@ -78,7 +78,7 @@ private:
     winapi::HWCT session_{};
 };
 
-// The codes of both start at 1.
+// The codes of types and statuses start at 1.
 constexpr const char* kTypes[] = {
     "WctCriticalSectionType", "WctSendMessageType", "WctMutexType",  "WctAlpcType",          "WctComType",
     "WctThreadWaitType",      "WctProcessWaitType", "WctThreadType", "WctComActivationType", "WctUnknownType",

@@ -47,7 +47,7 @@ public:
     static constexpr char kName[] = "GuessBrake";
     using Logic::Logic;
 
-    // Releases callers early in the stop: its end doesn't wait for those that hold objects of the product.
+    // Releases waiting callers early, because the stop doesn't wait for callers that hold product objects.
     result_t OnGoingToStop() override {
         callers_.End();
         atPrompts_.End();

@@ -13,7 +13,7 @@ using huxwend_common::secure_desktop::ISecurityController;
 using tuva::InterfacePtr;
 using tuva::result_t;
 
-// Forwards calls that need no permission. The inner facade asks for approval of the exit.
+// Forwards calls, some only after a check. The inner facade itself asks for approval of the exit.
 class SecureOstrelTmFacade final : public tuva::Implements<TmFacadeProxy> {
 public:
     SecureOstrelTmFacade(tuva::IServiceLocator& locator, std::uint32_t clientProcessId,

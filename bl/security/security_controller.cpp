@@ -1,4 +1,4 @@
-// Finds the main reason of a change, and asks for approval. Keeps nothing between calls.
+// Finds the main reason for a change, and asks for approval. Keeps nothing between calls.
 #include <algorithm>
 
 #include "bl/core/package.h"

@@ -96,7 +96,7 @@ private:
     const InterfacePtr<Manager> manager_;
 };
 
-// One request. Its last reference removes it from the queue.
+// One request. Its destructor removes it from the queue.
 class ScopedSecureDesktopSession final : public tuva::Implements<ISecureDesktopSession> {
 public:
     explicit ScopedSecureDesktopSession(Manager& manager) : manager_(&manager) {

@@ -120,7 +120,7 @@ const UiViewIdentity* FindViewIdentity(const tuva::SerObjFieldInfo& field, const
     return held ? FindViewIdentity(held->view()) : nullptr;
 }
 
-// Returns the first one, at any depth.
+// Returns the first UiViewIdentity at any depth, or null.
 const UiViewIdentity* FindViewIdentity(tuva::anydescrptr_t structure) {
     if (!structure.object) return nullptr;
     if (structure.descriptor->id == UiViewIdentity::kSerId)

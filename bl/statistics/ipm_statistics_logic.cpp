@@ -178,7 +178,7 @@ public:
         Get<IFeatureAllowedChecker>();
     }
 
-    // --- What happens to messages
+    // --- Events of messages
 
     result_t SendForContent(Action action, tuva::anydescrptr_t payload) override {
         if (!payload.object || !payload.descriptor) return sOk;
@@ -250,7 +250,7 @@ public:
 
     result_t OnScheduledEvent(std::uint32_t id) override { return id == kFlushSchedule ? Flush() : sOk; }
 
-    // The engine drops what the user has refused. Here, it would wait for the next consent.
+    // The engine drops refused statistics. If kept here, they could be sent after the next consent.
     result_t OnAgreementFactRegistered(const agreements::AgreementAcceptanceFact& fact) override {
         return fact.accepted ? sOk : Flush();
     }
@@ -314,7 +314,7 @@ private:
             std::scoped_lock lock(generalLock_);  // held to the end: nothing may follow the last flush
             if (!factory_) return sOk;
             string8_t text = std::invoke(build, *factory_, arguments...);
-            std::ignore = Guarded([&] { pending_.Add(std::move(text)); });  // collected, sent or not
+            std::ignore = Guarded([&] { pending_.Add(std::move(text)); });  // returns 0 even if sending fails
             return sOk;
         });
     }

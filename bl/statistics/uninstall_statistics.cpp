@@ -46,8 +46,8 @@ public:
                              ICustomBuildInfoProvider& builds)
         : own_(locator, "uninst_stat_saver"), machineId_(machineId), builds_(builds) {}
 
-    // Throws if a packet can't be created; those before it are stored. The lock includes reading the
-    // agreements, so that no earlier run can restore what the user has revoked since.
+    // Throws if a packet can't be created; those before it are stored. The lock is also held while reading
+    // the agreements, so that an earlier call can't store outdated answers.
     void Save(std::string_view localization, const ZephUninstallPacketGenerator& generator,
               const Store& store) {
         std::scoped_lock lock(mutex_);

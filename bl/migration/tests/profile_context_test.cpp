@@ -131,7 +131,7 @@ TEST_F(ProfileContextTest, ReturnsCopiesOfRecordsAndVectors) {
     EXPECT_EQ(records[0].As<cTaskNote>()->text, u"note");
 }
 
-TEST_F(ProfileContextTest, CopiesAllFieldsExceptUnreadOnes) {
+TEST_F(ProfileContextTest, CopiesAllFieldsExceptThoseNeverRead) {
     was.port = 8080;
     was.folder = u"folder";
     was.numbers = {4, 5};

@@ -206,7 +206,7 @@ TEST_F(SecureDesktopControllerTest, PassesTheKeyboardLayoutShortcutToThePromptOn
 
 using UnbuiltGuardTest = SecureDesktopFixture;
 
-TEST_F(UnbuiltGuardTest, RefusesWhileTheControllerCantBeCreated) {
+TEST_F(UnbuiltGuardTest, RefusesWhileTheControllerCannotBeCreated) {
     policy->passwordRequired = false;
     EXPECT_FALSE(ConfirmSettingsOperation(*locator, Reason::ChangeSettings, Mode::Default));
     Put<tuva::ISecureDesktopSupport>(tuva::Make<FakeSessions>());

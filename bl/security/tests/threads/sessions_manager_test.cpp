@@ -168,7 +168,7 @@ TEST_F(SessionsManagerTest, EndsTheHostAndAllRequestsOfARemovedSession) {
     EXPECT_EQ(unserved.get().result, tuva::eUnexpected);
 }
 
-TEST_F(SessionsManagerTest, TerminatesAHostThatCantBeResumed) {
+TEST_F(SessionsManagerTest, TerminatesAHostThatCannotBeResumed) {
     machine.Fail("ResumeThread", {.error = winapi::ERROR_ACCESS_DENIED});
     EXPECT_EQ(Create(1).get().result, tuva::eAccessDenied);
     EXPECT_FALSE(machine.processes().Find(policy->started));

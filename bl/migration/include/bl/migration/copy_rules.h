@@ -1,4 +1,4 @@
-// Rules for which parts of old settings a version takes over.
+// Rules that decide which old settings a version takes over.
 #pragma once
 
 #include <vector>

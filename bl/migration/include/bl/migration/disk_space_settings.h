@@ -1,5 +1,5 @@
-// Settings of the notification about disk space. Its logic isn't part of this module, which only carries them
-// over in an upgrade.
+// Settings of the notification about disk space. This module only carries them over in an upgrade; it doesn't
+// contain the notification.
 #pragma once
 
 #include "tuva/structure.h"

@@ -17,8 +17,8 @@ ost::error_t CreateDefaultUserSettings(tuva::IServiceLocator& locator, const ost
                                        const UpgradeContext::Names& userNames, ost::cProfileEx& root);
 
 bool IsDefaultUser(const ost::NamedRecord& item);
-// An empty name is the default user, whose settings new users start with. Returns null if the settings are of
-// another type, or can't be created.
+// An empty name means the default user, whose settings new users start with. Returns null if the settings are
+// of another type, or can't be created.
 ost::NamedRecord* GetOrCreateUserItem(ost::MultiUserSettings& settings, const ost::String& name);
 
 // --- These trace failures, and never throw

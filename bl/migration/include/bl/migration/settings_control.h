@@ -18,8 +18,8 @@ struct ISettingsControlFacade : tuva::IObject {
     virtual tuva::result_t UpgradeSettings(std::u16string_view path, bl::upgrade::ImportMode mode) = 0;
 };
 
-// For callers outside the product, on the thread that acts for them. Returns 0x80000051 if the user doesn't
-// confirm, and 0x80000045 after five seconds for a wrong token.
+// For callers outside the product. The calling thread must impersonate them. Returns 0x80000051 if the user
+// doesn't confirm, and 0x80000045 after five seconds if the token is wrong.
 struct ISecuredSettingsControl : tuva::IObject {
     static constexpr tuva::InterfaceId kIid{0xF6C00038};
     using Token = huxwend_common::authentication::IAuthenticationToken;

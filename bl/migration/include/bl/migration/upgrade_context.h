@@ -25,8 +25,8 @@ struct ValueRecord {
 // Returns 0x8000005D for types other than Narrow, Wide, String, and String16, and leaves `text` unchanged.
 ost::error_t ValueToText(const ValueRecord& value, ost::String& text);
 
-// Returns 0x80000043 for unsupported operations, and mostly 0x8000004C without a selected node (ListChildren:
-// 0x800000C2).
+// Unsupported operations return 0x80000043. Most others return 0x8000004C if no node is selected
+// (ListChildren: 0x800000C2).
 class UpgradeContext {
 public:
     using error_t = ost::error_t;
@@ -72,7 +72,7 @@ public:
     }
     virtual error_t DeleteKey(std::u16string_view /*childName*/) { return ost::eNotImplemented; }
 
-    // Moves the profiles to their places below the selected node of `pattern`. Changes the selections of both
+    // Arranges the profiles like those below the selected node of `pattern`. Changes the selections of both
     // trees.
     virtual error_t RearrangeProfiles(UpgradeContext& /*pattern*/) { return ost::eNotImplemented; }
     virtual error_t ListChildren(Names&) { return ost::eNotImplemented; }

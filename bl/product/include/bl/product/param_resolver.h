@@ -3,8 +3,8 @@
 
 #include "bl/product/url_template.h"  // IParamResolver
 
-// Names are case-insensitive. "token" is a secret, and may block the caller for ten seconds;
-// "ServicePartnerName" for five.
+// Names are case-insensitive. "token" is a secret. Resolving it can take ten seconds, and
+// "ServicePartnerName" five.
 struct ILenientParamResolver : tuva::IObject {
     static constexpr tuva::InterfaceId kIid{0x571E794D};
     // Returns 0x8000004C if the parameter isn't found. Any other failure returns 0 and an empty value.

@@ -50,8 +50,8 @@ struct ITaskProfile : tuva::IObject {
     virtual tuva::result_t RequestState(ost::TaskRequest request) = 0;
     // Asks the callback whether to enable the profile.
     virtual tuva::result_t ModifyAsync(IProfileSwitch* callback, Operation& operation) = 0;
-    // `options` selects the members to apply: ost::ConfigMember. The settings include the enabled state and
-    // the level.
+    // `options` selects the members to apply: ost::ConfigMember. kSettingsMember also applies the enabled
+    // state and the level.
     virtual tuva::result_t ApplySettings(std::uint32_t options, ITaskSettingsProvider* provider,
                                          Operation& operation) = 0;
     // Takes effect immediately. If `modify` fails, nothing changes.

@@ -19,8 +19,8 @@ struct IUiThemeProvider : tuva::IObject {
 };
 
 struct UserTheme {
-    tuva::string16_t currentTheme;  // the default theme
-    tuva::string16_t theme;         // the user's choice; empty if none
+    tuva::string16_t currentTheme;
+    tuva::string16_t theme;  // the user's choice; empty if none
 };
 // Reads the theme of the impersonated user. Throws on failure.
 UserTheme ReadUserTheme(tuva::ITracer* tracer);

@@ -19,7 +19,7 @@ namespace huxwend_common::authentication {
 using Reason = secure_desktop_request_reason;
 using ProtectedBlock = tuva::IDataProtector::Block;
 
-// --- Tokens: who is asking. Each serves IAuthenticationToken and one of the others.
+// --- Tokens identify the requester. Each serves IAuthenticationToken and one of the other interfaces.
 
 enum class TokenType : std::uint32_t { Password = 0, CurrentUser = 1, SmartCard = 3 };
 

@@ -1,4 +1,4 @@
-// Asks the user to confirm protected operations, where no other program can answer.
+// Asks the user to confirm protected operations, on a desktop where no other program can answer.
 #pragma once
 
 #include "tuva/service_locator.h"

@@ -47,8 +47,8 @@ struct IShellServiceFacade : tuva::IObject {
     virtual tuva::result_t WaitForUiConnected(std::uint32_t seconds) = 0;
 };
 
-// Offers these and more operations without a token. Code that passes this interface to another process must
-// authorize that process.
+// Only GenerateFastFail checks a token. Code that passes this interface to another process must authorize
+// that process.
 struct IShellServiceFacadeExt : tuva::IObject {
     static constexpr tuva::InterfaceId kIid{0x099D32E9};
     using Token = IShellServiceFacade::Token;

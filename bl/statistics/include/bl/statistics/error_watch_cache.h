@@ -19,7 +19,7 @@ public:
     ErrorWatchCache(tuva::IServiceLocator& locator, StatisticsProductInfo& productInfo)
         : locator_(&locator), productInfo_(productInfo) {}
 
-    // Return 0x80000042 if the stream isn't wanted, and 0x8000004B if the report isn't sent or only cached.
+    // Return 0x80000042 if the stream isn't wanted, and 0x8000004B if the report is cached or sending fails.
     tuva::result_t SendProductError(const std::function<void(ProductErrorInfo&)>& fill);
     tuva::result_t SendProductDump(const DumpInfo& dump);
     // Returns the host's result: 1 if the stream isn't wanted.

@@ -29,7 +29,7 @@ struct IProtectionUsageControl : tuva::IObject {
                                           std::u16string_view trackingId, const tuva::any_struct_t& data) = 0;
 };
 
-// Counts a view of the named item if it's anywhere in the data of AddUiStatistic.
+// If the data of AddUiStatistic contains this record at any depth, a view of the item is counted.
 struct UiViewIdentity {
     tuva::string8_t BusinessIdentifier;
     TUVA_RECORD(UiViewIdentity, 0xF7C37626, BusinessIdentifier)

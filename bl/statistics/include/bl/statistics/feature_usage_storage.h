@@ -27,8 +27,8 @@ struct FeatureUsageViewStatistics {
     TUVA_RECORD(FeatureUsageViewStatistics, 0x79CEF287, id, timestamp, counter)
 };
 
-// Actions and settings use the name of their feature as key. A length is that of all actions of a feature.
-// Functions return false, and leave the record unchanged, if it doesn't exist. Failed writes throw.
+// Actions and settings use the name of their feature as key. Lengths are totals of all actions of a feature.
+// If a record doesn't exist, functions return false and leave the result unchanged. Failed writes throw.
 struct IFeatureUsageStatisticsStorage : tuva::IObject {
     static constexpr tuva::InterfaceId kIid{0x8F0D2A22};
 

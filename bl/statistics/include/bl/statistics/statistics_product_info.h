@@ -1,4 +1,4 @@
-// Describes machine and product in statistics.
+// Describes the machine and the product for statistics.
 #pragma once
 
 #include <shared_mutex>

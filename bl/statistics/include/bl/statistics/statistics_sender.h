@@ -20,7 +20,7 @@ public:
     // The same; an empty ID selects the default stream of this type.
     void EnsureChecked(std::u16string_view streamId, tuva::SerId type);
 
-    // Call one of these first. Null if the stream isn't wanted.
+    // Returns null before the check, and if the stream isn't wanted.
     tuva::IStatisticsStreamSender* sender() const { return sender_.get(); }
 
 private:
