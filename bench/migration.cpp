@@ -1,4 +1,4 @@
-// Upgrades settings with very many keys, applications or rules. Time must grow linearly with their number.
+// Upgrades settings with very many keys, applications, or rules. Time must grow linearly with their number.
 #include <benchmark/benchmark.h>
 
 #include "bl/migration/hips_settings.h"

@@ -1,4 +1,4 @@
-// Fetches, checks and unpacks an update of the user interface. The peak memory must not grow with its size.
+// Fetches, checks, and unpacks an update of the user interface. The peak memory must not grow with its size.
 #include "testing/ui_update.h"
 
 #include <benchmark/benchmark.h>

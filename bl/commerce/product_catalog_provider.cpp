@@ -122,7 +122,7 @@ public:
         const DateTime now = DateTime::Now();
         ProductCatalog catalog;
         if (Failed(tuva::Guarded(tracer_, [&] { catalog = ToCatalog(cache.response, now); }))) {
-            cache_ = ResponseCache();  // clears the tag, too, or the server would confirm it
+            cache_ = ResponseCache();  // also clears the tag, or the server would confirm this catalog
             return std::nullopt;
         }
 

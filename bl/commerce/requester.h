@@ -3,7 +3,7 @@
 // The Source defines the request and the cache. It's made from the locator and the tracer, is called on any
 // thread, and has
 //
-//   the types Params, Response and Payload; kName, for traces; kDateForm
+//   the types Params, Response, and Payload; kName, for traces; kDateForm
 //   std::optional<Payload> GetFromCache(const Params&)
 //   tolk::RestRequest BuildRequest(const Params&)
 //   Payload UpdateCacheAndGetPayload(std::optional<Response>, const tolk::RestHeaders&, const Params&)

@@ -103,7 +103,7 @@ void factory_container::SetCustomizer(ClassId clsid, Customizer customizer, Inte
     entry->second.customizerIid = iid;
 }
 
-// --- Look-up ------------------------------------------------------------------------------------------
+// --- Lookup -------------------------------------------------------------------------------------------
 
 ClassId factory_container::FindUniqueProvider(InterfaceId iid) const {
     std::scoped_lock lock(registrationLock_);
@@ -245,8 +245,8 @@ bool factory_container::BeginConstruction(ClassId clsid) {
     for (;;) {
         const auto running = constructing_.find(clsid);
         if (running == constructing_.end()) break;
-        // The constructing thread may wait for another one, and so on. If that leads back here, waiting would
-        // never end.
+        // The constructing thread may wait for another one, and so on. If the chain ends at this thread,
+        // waiting would never end.
         for (std::thread::id thread = running->second;;) {
             if (thread == self)
                 throw tuva::CheckFailedException()

@@ -96,14 +96,14 @@ void LivingLogics::FreeRings() {
     freeing_ = false;
 }
 
-// Counts may rise meanwhile, but only through holders whose own reference can't be released before this ends.
+// Meanwhile, only holders of a reference can add others, and they can't release any.
 LivingLogics::Node* LivingLogics::FindFirstToGo() {
     for (Node& node : nodes_) node.reached = false;
     for (Node& node : nodes_) {
         // A logic without users is held from outside, or is being destroyed.
         if (node.users == 0 || node.logic->references_ != kWatched + node.users * kExternal) Reach(node);
     }
-    // The last logic that isn't reached from another is the newest of a ring that no other ring uses.
+    // The last logic that isn't reached from another is the newest of a cycle that no other cycle uses.
     Node* first = nullptr;
     for (Node& node : nodes_) {
         if (node.reached) continue;

@@ -177,7 +177,7 @@ public:
     }
 
 private:
-    // Neither step is repeated, not even after a failure.
+    // Both load their data at the first call, and don't retry after a failure.
     template <class Action>
     result_t WithCatalogue(Action action) {
         return Guarded([&] {

@@ -100,7 +100,7 @@ public:
             });
             callbacks_ = {std::move(completion), std::move(sampler)};
         } catch (...) {
-            // Wait for its end, or it would be mistaken for that of the next request.
+            // Wait for this request's end, or it would be mistaken for the next one's.
             lock.unlock();
             EndRequest();
             throw;

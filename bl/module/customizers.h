@@ -1,4 +1,4 @@
-// Sets up logics that other products have, too.
+// Configures the logics that this product shares with others.
 #pragma once
 
 #include "bl/core/factory_container.h"

@@ -47,7 +47,7 @@ public:
 
 private:
     struct Request;
-    struct Description;  // for one kind of request
+    struct Description;
     class Sink;
     using Client = tuva::IVpnServiceClient;
     using Operation = Client::Request;

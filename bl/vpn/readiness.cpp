@@ -64,7 +64,7 @@ public:
 
     // --- Product lifecycle
 
-    // Not in the constructor, because KnownInfraProblemsProvider needs this logic when it's created.
+    // The constructor can't subscribe, because KnownInfraProblemsProvider needs this logic when it's created.
     result_t OnStartup(bool) override {
         return Guarded([&] {
             KeepProfile();  // before any event can request the lists

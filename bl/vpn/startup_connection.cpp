@@ -69,7 +69,7 @@ private:
 
     // --- Called under `generalLock_`, so that each startup or wake-up has only one outcome
 
-    // The user may turn this off before the VPN is ready.
+    // The user may disable this connection before the VPN is ready.
     bool IsStillWanted() {
         ProductSettings settings;
         return connectPending_ = connectPending_ && Succeeded(ReadProductSettings(*this, settings)) &&

@@ -147,7 +147,7 @@ public:
         return tuva::sOk;
     }
 
-    // A failure would roll back the component's other files, too.
+    // Never fails: that would roll back the component's other files, too.
     result_t CheckingComponentUpdate(const ::updater::ComponentUpdate& update) override {
         TUVA_TRACE(tracer(), 700) << "Checking '" << update.componentName << "' component update...";
         if (update.componentName != kComponent) return tuva::sOk;

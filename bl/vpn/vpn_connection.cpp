@@ -49,7 +49,7 @@ bool ShouldReconnect(const ConnectionSettings& request, const auto& now) {
     }
 }
 
-// A connection that blocks traffic meanwhile can change its locations, but little else.
+// While it blocks traffic, a connection can change its locations, but little else.
 bool NeedsNewConnection(const ConnectionSettings& request, const ConnectionInfo& now) {
     return request.reconnectCondition == ReconnectCondition::Force ||
            request.proxyLocation.has_value() != now.proxyLocation.has_value();

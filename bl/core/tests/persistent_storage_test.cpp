@@ -69,7 +69,7 @@ TEST_F(BlPersistentStorageTest, KeepsPrivateValuesInTheNodeData) {
     winapi::HANDLE token;
     ASSERT_TRUE(winapi::WTSQueryUserToken(1, &token));
     const tuva::windows::AccessToken user(token);
-    const tuva::windows::ImpersonationScope asCaller(user);  // who has no write access there
+    const tuva::windows::ImpersonationScope asCaller(user);  // has no write access to this key
     EXPECT_EQ(PersistentParam<std::uint32_t>(*storage, {"Theatre", "Seats"}).Set(7), sOk);
 }
 

@@ -65,7 +65,7 @@ TEST_F(ProductFeaturesTest, KeepsInitialBlocksWhenAskedDuringTheLoad) {
     EXPECT_EQ(StateOf("a"), Blocked);
 }
 
-TEST_F(ProductFeaturesTest, BlocksTheFeaturesLastNamedForAReason) {
+TEST_F(ProductFeaturesTest, ReplacesTheFeaturesBlockedForAReason) {
     EXPECT_EQ(StateOf("a"), Enabled);
     Block("R", {"a", "unknown"});
     EXPECT_EQ(Heard(), "a-R a.b-R a.b.c-R |");

@@ -134,7 +134,7 @@ TEST_F(CertificateCheckerTest, CachesTrustedVerdictsForFiveMinutes) {
     EXPECT_TRUE(asks());
 }
 
-TEST_F(CertificateCheckerTest, IsNotCertainWithoutAnAnswer) {
+TEST_F(CertificateCheckerTest, ReturnsAnUncertainVerdictWithoutAnAnswer) {
     network->byId = {Said::Trusted};
     network->result = tuva::eUnexpected;
     EXPECT_EQ(Check(), CertificateVerdict{.code = ServiceUnavailable});

@@ -83,8 +83,8 @@ TEST_F(FactoryContainerThreads, StopsDuringRequestsAndEvents) {
     }
     for (auto& thread : threads) thread.join();
     EXPECT_GT(refused, 0);
-    container().ReleaseAllLogics();  // although they use each other in a ring
-    Settle();                        // a running task may still hold the ring
+    container().ReleaseAllLogics();  // although they use each other in a cycle
+    Settle();                        // a running task may still hold the cycle
     EXPECT_EQ(container().CountLogics(), 0);
 }
 

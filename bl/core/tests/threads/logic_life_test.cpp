@@ -25,7 +25,7 @@ struct IKnockEvent : tuva::IObject {
     virtual result_t OnKnock() = 0;
 };
 
-// Requires part kNext. Tests define what its constructor, OnKnock and destructor do.
+// Requires part kNext. Tests define what its constructor, OnKnock, and destructor do.
 template <int N, int kNext>
 class Part final : public Logic<Part<N, kNext>, Serves<IPart<N>>, Requires<IPart<kNext>>, MayUse<IPart<9>>,
                                 Listens<IKnockEvent>, WithPipeline> {
@@ -115,7 +115,7 @@ TEST_F(LogicLifeTest, KeepsDependenciesUsableInDestructors) {
     EXPECT_EQ(container().CountLogics(), 0);
 }
 
-TEST_F(LogicLifeTest, KeepsARingAliveUntilItsRunningEventEnds) {
+TEST_F(LogicLifeTest, KeepsACycleAliveUntilItsRunningEventEnds) {
     std::latch inside(1), stopped(1);
     Add<1, 2>().onKnock = [&](auto& part) {
         inside.count_down();
@@ -157,7 +157,7 @@ TEST_F(LogicLifeTest, ResolvesDependenciesOfLogicsCreatedDuringTheStop) {
     EXPECT_EQ(late->Next(), 3);
 }
 
-TEST_F(LogicLifeTest, RepeatsAnOptionalLookUpAfterAFailure) {
+TEST_F(LogicLifeTest, RepeatsAnOptionalLookupAfterAFailure) {
     Add<1, 1>(), Add<2, 2>();
     Add<9, 9>().onBegin = [](auto&) { throw std::runtime_error("not now"); };
     const auto first = Get<IPart<1>>();

@@ -618,14 +618,14 @@ TEST_P(BlockingReconnectionTest, ContinuesWhenDisconnectingFails) {
     EXPECT_THAT(GoOn(), ElementsAre(down, "Connecting", "Connected to us"));
 }
 
-TEST_P(OvertakenReconnectionTest, ConnectsToTheNewestLocationEvenIfUnchanged) {
+TEST_P(OvertakenReconnectionTest, ConnectsToTheLastRequestedLocationEvenIfItIsTheOldOne) {
     EXPECT_EQ(Ask("nl"), sOk);
     EXPECT_EQ(Ask("fr"), sOk);
     EXPECT_EQ(Ask("de", ReconnectCondition::None), sFalse);
     EXPECT_THAT(GoOn(), ElementsAre(down, "Connecting", "Connected to fr"));
 }
 
-TEST_P(OvertakenReconnectionTest, CreatesANewConnectionForAReplacedForcedRequest) {
+TEST_P(OvertakenReconnectionTest, CreatesANewConnectionEvenIfAForcedRequestIsReplaced) {
     EXPECT_EQ(Ask("de", ReconnectCondition::Force), sOk);
     EXPECT_EQ(Ask("nl"), sOk);
     EXPECT_EQ(GoOn().back(), "Connected to nl");

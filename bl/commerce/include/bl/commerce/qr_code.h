@@ -1,4 +1,4 @@
-// QR codes that take a phone to the product.
+// QR codes that open the user's account or the product's page on a phone.
 #pragma once
 
 #include "tuva/host/portal_qr_code.h"

@@ -5,7 +5,7 @@
 
 namespace product_platform {
 
-// Expands "%Name%"; texts without "%" return 0x80000046. Leaves `url` unchanged on failure.
+// Expands "%Name%". Returns 0x80000046 for texts without "%". Leaves `url` unchanged on failure.
 tuva::result_t ExpandEnvironmentUrl(tuva::IServiceLocator& locator, std::u16string_view placeholder,
                                     tuva::string16_t& url);
 

@@ -6,7 +6,7 @@
 namespace product_platform {
 
 // Bits of the init-mode word, cBLSettings::InitMode.
-inline constexpr std::uint32_t BL_INITMODE_INIT = 0x1;  // the product is in init mode
+inline constexpr std::uint32_t BL_INITMODE_INIT = 0x1;
 inline constexpr std::uint32_t BL_INITMODE_UPGRADE = 0x40;
 inline constexpr std::uint32_t BL_INITMODE_OSUPGRADE = 0x200;
 inline constexpr std::uint32_t BL_INITMODE_MINOR_UPGRADE = 0x400;

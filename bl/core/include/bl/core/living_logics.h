@@ -1,7 +1,7 @@
 // Tracks all existing logics of a container, and the interfaces that each has looked up.
 //
-// A logic keeps what it has looked up until after its destructor, so logics that use each other in a ring
-// would never be destroyed. After Retire, a ring is destroyed as soon as no outside reference leads to it.
+// A logic keeps what it has looked up until after its destructor, so logics that use each other in a cycle
+// would never be destroyed. After Retire, a cycle is destroyed as soon as no reference from outside remains.
 #pragma once
 
 #include <condition_variable>

@@ -24,7 +24,7 @@
 // In its functions, use Get<I>() for interfaces that must exist, Find<I>() for those that may be missing,
 // Fire(&IKillSwitchEvents::OnBlocked, true), and TUVA_TRACE(tracer(), 700) << ...
 //
-// PushTask([this] { ... }) runs work without delaying the caller, in parallel to other tasks. With a
+// PushTask([this] { ... }) runs work without delaying the caller, in parallel with other tasks. With a
 // pipeline, PushSequentialTask("Unblock", [this] { ... }) runs it after the tasks that were pushed before.
 //
 // A member that survives a restart (persistent_param.h):

@@ -1,4 +1,4 @@
-// The common part of all logics: name, traces, references, subscriptions and tasks.
+// The common part of all logics: name, traces, references, subscriptions, and tasks.
 #pragma once
 
 #include <atomic>

@@ -60,7 +60,7 @@ private:
 struct Package {
     std::span<const LogicRegistryRecord* const> logics = {};
     std::span<const ServiceObject> objects = {};
-    tuva::RecordList records = {};                         // which the host must be able to create by ID
+    tuva::RecordList records = {};                         // the host must be able to create these by ID
     std::span<const ost::ClassRegistration> classes = {};  // of the older framework
 };
 

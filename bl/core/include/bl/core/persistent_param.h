@@ -7,7 +7,7 @@
 //
 //   if (!isSilent_) reports_ = reports_ + 1;
 //
-// It holds a bool, a number, an enumeration, a tuva::DateTime, a text, bytes or a record. To make several
+// It holds a bool, a number, an enumeration, a tuva::DateTime, a text, bytes, or a record. To make several
 // steps atomic, lock one of the members with std::scoped_lock.
 #pragma once
 
@@ -48,7 +48,7 @@ public:
                     "Got unexpected type of serializable object from persistent data");
             return *static_cast<const T*>(held.object);
         } else {
-            // Another user may have opened the value with a different type.
+            // Other code may have opened the value with a different type.
             tuva::variant_t read = ToVariant(default_);
             std::ignore = tuva::Convert(value_->Get(), read);
             return static_cast<T>(*read.Get<Stored>());

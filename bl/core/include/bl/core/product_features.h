@@ -57,7 +57,7 @@ struct IProductFeatureProviderEvents : tuva::IObject {
 };
 using IProductFeatureProviderEventsSubscription = tuva::ISubscriptionTo<IProductFeatureProviderEvents>;
 
-using ProductFeature = tuva::string8_t;  // a feature's name
+using ProductFeature = tuva::string8_t;
 using ProductFeatures = tuva::vector_t<ProductFeature>;
 
 struct IProductFeatureBlockManager : tuva::IObject {

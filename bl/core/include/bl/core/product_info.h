@@ -1,4 +1,4 @@
-// Identifies the product: its names, registry keys, programs and version.
+// Identifies the product: its names, registry keys, programs, and version.
 #pragma once
 
 #include "tuva/guid.h"

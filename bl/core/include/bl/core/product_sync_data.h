@@ -6,7 +6,7 @@
 //   const ProductStateWriteLock lock(Get<IProductSyncData>());
 //   lock->SetSetting(&ost::cBLSettingsBase::InitMode, 0);
 //
-// Releasing the outermost lock announces the changes by messages, events and reports, on that thread or on
+// Releasing the outermost lock announces the changes by messages, events, and reports, on that thread or on
 // one that is still announcing earlier changes.
 #pragma once
 

@@ -5,7 +5,7 @@
 //
 //   tuva::result_t OnScheduledEvent(std::uint32_t id) override { if (id == kCleanUp) ... }
 //
-// A schedule that missed runs, because the machine slept, the clock jumped or the product was down, fires
+// A schedule that missed runs, because the machine slept, the clock jumped, or the product was down, fires
 // once. Tests use testing/schedule_test.h.
 #pragma once
 
@@ -34,7 +34,7 @@ public:
     Schedule& Every(Duration period);                           // rounded up to whole minutes
     Schedule& RepeatEverySeconds(std::chrono::seconds period);  // takes precedence over Every
 
-    Schedule& WhenOnline();      // waits for an Internet connection
+    Schedule& WhenOnline();
     Schedule& MakePersistent();  // can also be added while the product stops
     Schedule& ClearSingleRun();
 

@@ -1,4 +1,4 @@
-// A state machine with a table of rules, each with an event, old state, new state, guard and action.
+// A state machine with a table of rules, each with an event, old state, new state, guard, and action.
 //
 //   enum class Lamp : std::uint32_t { Off, On, Broken };
 //   struct Press { int finger; };

@@ -42,7 +42,7 @@ struct ITaskStateChangedEvent : tuva::IObject {
     static constexpr tuva::InterfaceId kIid{0xF9783FCE};
     virtual tuva::result_t OnTaskStateChanged(const ost::cProfileBase& task) = 0;
 };
-// Fired when a task has stopped, completed or failed.
+// Fired when a task has stopped, completed, or failed.
 struct ITaskFinishedOrBasesUpdatedEvent : tuva::IObject {
     static constexpr tuva::InterfaceId kIid{0x90B9C5BA};
     virtual tuva::result_t OnTaskFinishedOrBasesUpdated(const ost::cProfileBase& task) = 0;

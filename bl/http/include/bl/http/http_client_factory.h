@@ -1,4 +1,4 @@
-// Clients of the host's HTTP stack. Both functions throw.
+// Creates clients of the host's HTTP stack. Both functions throw on failure.
 #pragma once
 
 #include "tuva/host/http.h"

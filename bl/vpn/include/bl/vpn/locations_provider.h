@@ -55,8 +55,8 @@ struct InfraLocations {
 
 struct IInfraLocationsConverter : tuva::IObject {
     static constexpr tuva::InterfaceId kIid{0xCFB3DFEB};
-    // Returns 0x8000004C for an unknown location, 0x8000006B if no regions are known, and 0x80000040 if the
-    // profile's aren't.
+    // Returns 0x8000004C for an unknown location, 0x8000006B if no regions are known, and 0x80000040 if
+    // those of the profile aren't.
     virtual tuva::result_t GetInfraLocations(const ConnectionSettings& settings,
                                              InfraLocations& infraLocations) = 0;
 };

@@ -9,7 +9,6 @@ constexpr bool IsOptimalLocation(std::string_view location) {
     return location.empty();
 }
 
-// Returns a name for traces.
 constexpr std::string_view GetLocationName(std::string_view location) {
     return IsOptimalLocation(location) ? "optimal" : location;
 }
