@@ -144,7 +144,7 @@ std::vector<const Item*> Numbered(const tuva::vector_t<Item>& items) {
     return numbered;
 }
 
-// On failure, keeps the elements before it, and adds no empty one.
+// On failure, keeps the elements that were already read.
 error_t ReadHeldElements(const FieldInfo& field, void* vector, const RegistryKey& key) {
     field.Refill(vector, 0);
     for (std::size_t i = 0; i < key.keys.size(); ++i) {

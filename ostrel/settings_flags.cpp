@@ -1,4 +1,4 @@
-// The notification settings that a new installation passes to the other side of the framework.
+// The notification settings that a new installation stores for other parts of the framework.
 #include <charconv>
 
 #include "ostrel/records/bl_settings.h"

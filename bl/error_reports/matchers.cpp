@@ -37,7 +37,7 @@ struct Groups {
 
 class RegexMatcher final : public ReportFileMatcher {
 public:
-    // The standard library has no expressions for char16_t. Widening each unit separately keeps the
+    // The standard library has no regular expressions for char16_t. Widening each unit separately keeps the
     // positions.
     RegexMatcher(std::uint32_t type, std::u16string_view pattern, Groups groups)
         : ReportFileMatcher(type),

@@ -22,7 +22,7 @@ tuva::result_t DeleteFileWithoutLinks(std::u16string_view path, tuva::ITracer* t
 // Returns an empty handle on failure. Never blocks other processes.
 tuva::windows::Handle OpenFileForReadWrite(std::u16string_view path);
 
-// Returns whether the folder exists. Removes a link in its place, and returns false.
+// Returns whether the folder exists. If it is a link, removes the link and returns false.
 bool ShouldProceedFolderRemoving(std::u16string_view folder);
 
 // Returns the folder's own files, or none if it is missing. Throws if it can't be listed.

@@ -5,8 +5,8 @@
 
 namespace bl::error_reports {
 
-// The request comes from another process. Throws if a file has no single type, or if a support request has
-// the number "." or "..". If `archivePath` is set, nothing is uploaded.
+// The request comes from another process. Throws if a file doesn't have exactly one type, or if a support
+// request has the number "." or "..". If `archivePath` is set, nothing is uploaded.
 ErrorReportsSenderSettings MakeSenderSettings(const ReportFiles& reportFiles, tuva::IEnvironment* environment,
                                               SendType type, const ErrorReportRequest& request,
                                               std::u16string_view archivePath);

@@ -18,17 +18,17 @@ struct FileChunk {
 // Use `Refuse` for files found in a folder, which may have been replaced by links since then.
 enum class Links { Refuse, Follow };
 
-// All functions trace failures and return false. After a failure, the archive accepts no more entries.
+// Functions return false on failure. Afterwards, the archive accepts no more entries.
 class ZipWriter {
 public:
     explicit ZipWriter(tuva::ITracer* tracer, std::function<bool()> shouldCancel = {});
     ~ZipWriter();
 
     // Creates an archive, or adds to an existing one. No other process can open the file meanwhile.
-    // `accessToNew` contains additional access rights to a new archive, which a network share may refuse.
+    // `accessToNew` adds access rights to the handle of a new archive. Network shares may refuse them.
     bool Open(std::u16string_view archivePath, bool failIfExists, std::uint32_t accessToNew = 0);
-    // After a failure, the file stays open for `Discard`. With `archive`, the caller takes over the open
-    // file, so that no other process can change it in between.
+    // After a failure, the file stays open for `Discard`. On success, `archive` receives the open file, so
+    // that no other process can change the file before the caller uses it.
     bool Close(tuva::windows::Handle* archive = nullptr);
     // Valid while the archive is open.
     const tuva::windows::Handle& archive() const;

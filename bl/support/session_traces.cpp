@@ -152,7 +152,7 @@ bool SessionTraces::IsFileCreatedAfter(std::u16string_view path, tuva::DateTime 
     return kind != FILE_ATTRIBUTE_DIRECTORY && tuva::DateTime(Ticks(data.ftCreationTime)) > threshold;
 }
 
-// Returns 1 for a link.
+// Returns 1 if the folder is a link.
 result_t SessionTraces::ClearFolder(const string16_t& folder, const Filter& filter) const {
     if (folder.empty()) return tuva::ePathNotFound;  // an empty path means the current folder
     if (IsLink(folder) == true) return tuva::sFalse;
@@ -173,8 +173,8 @@ result_t SessionTraces::ClearTrafficFolder(const Filter& filter) const {
 void SessionTraces::ClearTraces(tuva::DateTime since) const {
     std::ignore = tuva::Guarded(tracer_, [&] {
         if (!MayClear()) return;
-        const tuva::DateTime threshold(since.ticks() -
-                                       kTimeTolerance);  // without a start, later than every file
+        // If `since` is 0, this wraps around, and no file is newer.
+        const tuva::DateTime threshold(since.ticks() - kTimeTolerance);
         const auto isNew = [&](std::u16string_view path) { return IsFileCreatedAfter(path, threshold); };
         tuva::StringMatcher masks;
         for (const char16_t* const mask : kMasks) masks.AddMask(mask, 0);

@@ -19,7 +19,7 @@ public:
     bool HasEnoughFreeSpace() const;  // for the trace folder
     // Stops at the first failure, and leaves enabled traces on.
     tuva::result_t EnableTraces(const support_tools::SessionConfig& config) const;
-    // These two trace failures, and continue.
+    // These two functions trace failures and continue.
     void DisableTraces() const;
     void ClearTraces(tuva::DateTime since) const;
 

@@ -167,7 +167,7 @@ private:
             {&report, &tuva::DescriptorOf<tuva::NotificationReport>()}));
     }
 
-    std::set<UiSessionId> uis_;  // a set, because the constructor may receive the same one twice
+    std::set<UiSessionId> uis_;  // a set, because the constructor may receive the same session twice
     std::atomic<bool> writeReport_ = false;
 };
 

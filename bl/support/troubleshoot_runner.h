@@ -12,7 +12,7 @@ namespace bl::support {
 // The owner must serialize the calls, and make them as the service.
 class TroubleshootRunner {
 public:
-    // Shared with those who wait for the process, so that attaching to another one doesn't close the handle.
+    // Shared with the waiter, so that attaching to another process doesn't close the handle.
     using Process = std::shared_ptr<const tuva::windows::Handle>;
     using AccessToken = tuva::windows::AccessToken;
 

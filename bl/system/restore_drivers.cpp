@@ -29,7 +29,7 @@ tuva::trace::WriteHex32 Traced(winapi::HRESULT result) {
     return {static_cast<std::uint32_t>(result)};
 }
 
-// Requires that the thread has entered COM. If the configuration isn't available, it has no components.
+// The thread must have initialized COM. If the configuration isn't available, `Has` returns false.
 class NetworkConfiguration {
 public:
     explicit NetworkConfiguration(tuva::ITracer* tracer) : tracer_(tracer) {

@@ -44,8 +44,7 @@ public:
         started_ = true;
         return PushSequentialTask([this] {
             {
-                // Locked until the state is raised, so that a change of the setting can only clear it
-                // afterwards.
+                // Locked until the state is set, so that a new setting can clear it only afterwards.
                 const ProductStateLock product(Get<IProductSyncData>());
                 if (!product->settings.autoStart) SetNotAutoRun(true);
             }

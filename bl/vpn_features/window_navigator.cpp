@@ -54,7 +54,7 @@ public:
     }
 
 private:
-    // --- Waiting for the first request: on the pipeline, then on the timer's threads, never concurrently
+    // --- Waiting for a user interface: on the pipeline, then on the timer's threads, never concurrently
 
     void Begin() {
         attemptsLeft_ = kAttempts * (ShouldSkipRemoteConnectionCheck(context().environment.get()) ? 2 : 1);

@@ -11,7 +11,7 @@ struct ZephReputation {
     bool overrides = false;  // the verdict replaces even a local one
     std::uint32_t category = 0;
     WlanSecuringType securingType = WlanSecuringType::Unknown;
-    tuva::vector_t<WlanSecurityFlaw> flaws;  // only kinds that the machine can't judge as well
+    tuva::vector_t<WlanSecurityFlaw> flaws;  // only PublicNetwork and PopularSSID
 };
 
 // Waits up to five seconds for the answer, or without a limit if the product is configured that way. Traces

@@ -24,7 +24,7 @@ InsecureReason ReasonOf(WlanSecurityFlaw flaw) {
             return InsecureReason::PopularSSID;
         case WlanSecurityFlaw::WPSAvailable:
             return InsecureReason::WPSAvailable;
-        default:  // a weak password counts as none
+        default:  // a weak password counts as no password
             return InsecureReason::NoPassword;
     }
 }

@@ -63,7 +63,7 @@ public:
         tuva::Check(callback != nullptr);
     }
 
-    // Another process wrote the answer, so it must not choose the network.
+    // Another process wrote the answer, so take only the user's choices from it, not the network.
     result_t OnRequestCompleted(result_t result, const tuva::any_struct_t&) override {
         const auto& answer = tuva::Cast<InsecureWiFiDecision>(payload);
         return callback_->OnRequestCompleted(

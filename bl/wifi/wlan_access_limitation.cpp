@@ -70,7 +70,7 @@ public:
     result_t Unsubscribe(Sink* sink) override {
         const result_t result = sinks_.Remove(sink);
         if (result != tuva::sOk) TUVA_TRACE(tracer(), 300) << "Unsubscribe: result = " << result;
-        // Also removes a sink whose call is still running, for which the list returns 1 each time.
+        // A result of 1 only means that a call to the sink is still running, so remove the sink anyway.
         std::scoped_lock lock(watchLock_);
         if (const auto known = std::ranges::find(subscribers_, sink); known != subscribers_.end())
             subscribers_.erase(known);

@@ -21,7 +21,7 @@ using tuva::result_t;
 using Flaws = tuva::vector_t<WlanSecurityFlaw>;
 using enum WlanSecurityFlaw;
 
-// The host's numbers.
+// Algorithms, as numbered by the host.
 constexpr std::uint32_t kOpenAuthentication = 0;
 constexpr std::uint32_t kWpaAuthentications[] = {2, 3}, kSoundAuthentications[] = {4, 5, 7, 8};
 constexpr std::uint32_t kWepCiphers[] = {1, 4, 5}, kSoundCiphers[] = {2, 3};

@@ -14,7 +14,7 @@ std::span<const std::uint8_t> Bytes(std::string_view text) {
     return {reinterpret_cast<const std::uint8_t*>(text.data()), text.size()};
 }
 
-TEST(SignatureTest, SignsTheTextWithTheMachinesSecret) {
+TEST(SignatureTest, SignsTheTextWithTheMachinesSid) {
     winapi::Machine machine;
     EXPECT_EQ(tuva::FormatGuid(GetSignature(Bytes("what do ya want for nothing?"), Bytes("Jefe"))),
               "750C783E-6AB0-B503-EAA8-6E310A5DB738");

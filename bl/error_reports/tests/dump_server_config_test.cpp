@@ -48,7 +48,7 @@ TEST_F(DumpServerConfigTest, SelectsTheNarrowestVersionRange) {
         "");
 }
 
-TEST_F(DumpServerConfigTest, ChoosesAServerByItsChanceEverySecond) {
+TEST_F(DumpServerConfigTest, ChoosesAServerByItsChanceOnceASecond) {
     const auto choose = [](const std::string& servers) {
         return Choose("<Product name='VESP'><Report type='product'>" + servers + "</Report></Product>");
     };

@@ -122,7 +122,7 @@ TEST_F(RebootManagerTest, DistinguishesRebootsFromRestartsAndClockChanges) {
                             winapi::AccessEntry{false, 0, winapi::DELETE, winapi::kEveryone}));
 }
 
-TEST_F(RebootManagerTest, CreatesAMarkerWithALongNameAfterAFailure) {
+TEST_F(RebootManagerTest, CreatesTheSessionMarkerAfterAFailedAttempt) {
     SetProductType(std::u16string(200, u'x'));
     machine.Fail("AdjustTokenPrivileges", {.error = 5});
     StartProduct();

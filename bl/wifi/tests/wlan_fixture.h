@@ -46,7 +46,7 @@ struct FakeWlan final
     std::optional<std::uint32_t> category = 1;
 };
 
-// Answers immediately.
+// A reputation network that responds immediately.
 struct FakeZeph final
     : tuva::Implements<tuva::IZephWifiReputation, tuva::IZephOperation, tuva::IZephStatusProvider> {
     result_t SendRequest(const tuva::WiFiNetworkReputationRequest& request, std::uint32_t,

@@ -1,5 +1,5 @@
 // The task manager's interface for clients in other processes, with one facade for each client. Records are
-// passed as blobs, which are empty for no record.
+// passed as blobs. An empty blob means that there is no record.
 #pragma once
 
 #include "ostrel/blob.h"
@@ -37,18 +37,18 @@ struct TmMessageSubscription {
     MessageClass messageClass;
 };
 
-// Functions that begin with Can only check whether the client may perform the operation.
+// The `Can...` functions only check whether the client may perform the operation.
 struct IOstrelTmFacade : IOstrelMessageReceiver {
     using Extends = IOstrelMessageReceiver;
     static constexpr tuva::InterfaceId kIid{0xAC94C1A7};
 
-    // Affects all subscriptions or none
+    // Registers all subscriptions or, on failure, none
     virtual tuva::result_t RegisterTmMessageHandlers(std::span<const TmMessageSubscription> subscriptions,
                                                      IOstrelMessageHandler* handler) = 0;
     virtual tuva::result_t UnregisterTmMessageHandlers(std::span<const TmMessageSubscription> subscriptions,
                                                        IOstrelMessageHandler* handler) = 0;
     virtual tuva::result_t RegisterClient() = 0;
-    // Reports that the client stops normally. Otherwise, a user interface is restarted.
+    // Reports that the client stops normally. User interfaces that stop without this call are restarted.
     virtual tuva::result_t UnregisterClient() = 0;
 
     virtual tuva::result_t GetProfileInfo(std::string_view profile, Blob& info) = 0;
@@ -124,7 +124,7 @@ struct IOstrelMessageReceiverFactory : tuva::IObject {
 
 // --- Security checks for clients ----------------------------------------------------------------------
 
-// Checks user interfaces: 1 refuses the call, a failure ends it. Without this service, all calls are allowed.
+// Checks calls of user interfaces, and refuses them with 1 or a failure. Without it, all calls are allowed.
 struct IOstrelTmFacadeSecurityController : tuva::IObject {
     static constexpr tuva::InterfaceId kIid{0xE4F86DBE};
     virtual tuva::result_t IsSetProfileInfoApproved(std::string_view profile, const Serializable& info) = 0;

@@ -1,4 +1,4 @@
-// Fixture for sends, with the product's tool, the vendor's servers, and a caller.
+// Fixture for sending reports, with fakes of the product's tool, the vendor's servers, and the caller.
 #pragma once
 
 #include <condition_variable>

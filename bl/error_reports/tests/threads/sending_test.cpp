@@ -327,7 +327,7 @@ TEST_F(SendingTest, SendsInstallerLogsOfOneInstallationAtATime) {
 
     servers->Hold(Servers::Held::Nobody);
     EXPECT_EQ(reports->SendInstallerLogs(false, {}, u"C:\\Setup\\info.txt"), tuva::sOk);
-    while (Failed(reports->SendInstallerLogs(false, {}, {}))) std::this_thread::yield();  // awaits its end
+    while (Failed(reports->SendInstallerLogs(false, {}, {}))) std::this_thread::yield();  // until sent
     const auto uploads = servers->Uploads();
     ASSERT_THAT(uploads, SizeIs(1));
     EXPECT_THAT(uploads[0].first, StartsWith("https://tfu/"));

@@ -1,5 +1,5 @@
-// Settings of the profile "Product". Members named "value" and "text" are only stored, for the other side of
-// the framework. The numbers in their names have no meaning.
+// Settings of the profile "Product". Members named "value" and "text" are only stored, for other parts of the
+// framework. The numbers in their names have no meaning.
 #pragma once
 
 #include "ostrel/records/config.h"

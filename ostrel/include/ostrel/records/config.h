@@ -1,4 +1,4 @@
-// Configuration of a task. Members named "reserved" are only stored, for the other side of the framework. The
+// Configuration of a task. Members named "reserved" are only stored, for other parts of the framework. The
 // numbers in their names have no meaning.
 #pragma once
 

@@ -35,7 +35,7 @@ class CabExtractor {
 public:
     virtual ~CabExtractor() = default;
 
-    // Files are written below the folder, and replace existing ones. Stops at a name that leads outside the
+    // Files are written below the folder, and replace existing ones. Stops at a name that points outside the
     // folder, or at a file that can't be written. Earlier files stay.
     virtual CabinetError ExtractFromMemory(std::string_view cabinet, std::u16string_view folder,
                                            const CabFileFilter& filter) = 0;

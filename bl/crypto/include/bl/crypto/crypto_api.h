@@ -37,7 +37,7 @@ enum class KeyBlobType : std::uint32_t { Public = 0, Private = 1, PlainText = 2,
 inline constexpr std::uint32_t kPaddingOaep = 2;  // all other values mean PKCS #1 v1.5
 
 // The caller must close or destroy the handles that it receives; 0 means none. Flags are those of Windows.
-// All functions are thread-safe, but calls of the blockable pair must not use the same key at the same time.
+// All functions are thread-safe, but simultaneous calls of the Blockable functions must use different keys.
 struct ISafeCryptoAPI : tuva::IObject {
     static constexpr tuva::InterfaceId kIid{0xEEE14441};
     using Handle = std::uint64_t;
@@ -64,13 +64,13 @@ struct ISafeCryptoAPI : tuva::IObject {
     virtual tuva::result_t HashData(Handle hash, Bytes data, std::uint32_t flags) = 0;
     virtual tuva::result_t DestroyHash(Handle hash) = 0;
 
-    // The next four functions append to `out`, which must not contain `data`. These two are for RSA keys, and
-    // split the data into blocks.
+    // The next four functions append to `out`; `data` must not be a part of it. The first two are for RSA
+    // keys, and split the data into blocks.
     virtual tuva::result_t EncryptBlockable(Handle key, std::uint32_t padding, Bytes data,
                                             std::uint32_t flags, ByteVector& out) = 0;
     virtual tuva::result_t DecryptBlockable(Handle key, std::uint32_t padding, Bytes data,
                                             std::uint32_t flags, ByteVector& out) = 0;
-    // These two are for symmetric keys. Every call starts from the key's initialization vector.
+    // The other two are for symmetric keys. Every call starts from the key's initialization vector.
     virtual tuva::result_t EncryptStreamable(Handle key, std::uint32_t padding, Bytes data,
                                              std::uint32_t flags, ByteVector& out) = 0;
     virtual tuva::result_t DecryptStreamable(Handle key, std::uint32_t padding, Bytes data,
@@ -81,7 +81,7 @@ struct ISafeCryptoAPI : tuva::IObject {
     virtual tuva::result_t CloseAlgorithmProvider(Handle provider) = 0;
 
     // Only the same user or, with flag 4, the same machine can unprotect the data, and only with the same
-    // entropy. `out` must be a different vector than `data` and `entropy`, and not empty if one of them is.
+    // entropy. `out` must be another vector, and must not be empty if `data` or `entropy` is.
     virtual tuva::result_t ProtectData(Bytes data, Bytes entropy, std::uint32_t flags, ByteVector& out) = 0;
     virtual tuva::result_t UnprotectData(Bytes data, Bytes entropy, std::uint32_t flags, ByteVector& out) = 0;
 };

@@ -7,7 +7,7 @@
 
 namespace signature_helper {
 
-// Signs the text with the machine's secret. Returns an uppercase GUID, or throws.
+// Signs the text with the machine's SID. Returns an uppercase GUID, or throws.
 tuva::string8_t GetSignatureString(std::string_view text);
 
 // Computes an HMAC-MD5. Throws RuntimeError on failure.

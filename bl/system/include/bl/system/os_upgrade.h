@@ -7,10 +7,10 @@ namespace product_platform {
 
 inline constexpr tuva::ClassId kOsUpgradeClass{0x0D9520ED};
 
-// Questions return 0 for yes and 1 for no.
+// Functions that begin with `Is` return 0 for yes and 1 for no.
 struct IOsUpgrade : tuva::IObject {
     static constexpr tuva::InterfaceId kIid{0x3C8548F8};
-    // The installer adapts the product silently, so the user never has to start anything.
+    // Always returns 1, because the installer adapts the product silently.
     virtual tuva::result_t IsAdaptationRequired() = 0;
     virtual tuva::result_t StartAdaptation() = 0;
     // Whether to tell the user that Windows is no longer supported.

@@ -36,7 +36,7 @@ struct IVpnFeedbackController : tuva::IObject {
     // Counts one use. Returns 1 if no trigger is active afterwards.
     virtual tuva::result_t IncrementTrigger(VpnFeedbackTrigger trigger) = 0;
     virtual tuva::result_t DecrementTrigger(VpnFeedbackTrigger trigger) = 0;
-    // After either call, no trigger asks for 30 days. Each asks at most twice, and never after completion.
+    // After either call, requests pause for 30 days. Each trigger gets at most two, none after completion.
     virtual tuva::result_t MarkFeedbackCanceled(VpnFeedbackTrigger trigger) = 0;
     virtual tuva::result_t MarkFeedbackCompleted(VpnFeedbackTrigger trigger) = 0;
 };

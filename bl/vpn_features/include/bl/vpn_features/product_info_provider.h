@@ -1,4 +1,4 @@
-// Identifies this installation.
+// Describes this installation: its ID, version, locale, and variables.
 #pragma once
 
 #include "tuva/object.h"

@@ -79,7 +79,7 @@ struct ProductSettings {
                 reserved14, reserved7, reserved3, protocol, antiTrackingEnabled, antiBannerEnabled)
 };
 
-// Reads the stored settings or the defaults. Traces failures, and then leaves `settings` unchanged.
+// Reads the stored settings or the defaults. Failures are traced, and leave `settings` unchanged.
 tuva::result_t GetSettings(tuva::IServiceLocator& locator, ProductSettings& settings);
 
 // The service manager uses these interfaces of the logic with the class ID ProductSettingsClsid. Both return

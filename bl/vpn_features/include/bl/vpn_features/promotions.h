@@ -1,4 +1,4 @@
-// Promotions in user interfaces, which identify them by the type of the record.
+// Records that tell user interfaces which promotion to show.
 #pragma once
 
 #include "tuva/structure.h"
