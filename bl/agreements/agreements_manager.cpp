@@ -39,12 +39,10 @@ Agreement ToStored(const AgreementEntry& entry) {
             entry.state == AgreementState::NotAccepted ? Agreement::kNoFact : answer};
 }
 
-// "id(version)"
 tuva::string8_t Named(std::string_view id, std::string_view version) {
     return tuva::string8_t(id).append("(").append(version).append(")");
 }
 
-// 31 [0x0000001f]
 struct FeatureNumber {
     std::uint32_t value;
     friend tuva::trace::TraceStream& operator<<(tuva::trace::TraceStream& out, FeatureNumber number) {

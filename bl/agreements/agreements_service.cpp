@@ -26,7 +26,7 @@ bool IsExplicit(const AgreementDescription& agreement) {
     return text::EqualsIgnoreCase(agreement.type, "explicit");
 }
 
-// Turns answers that apply only until the stop into failures.
+// Returns a failure for answers that apply only until the stop.
 result_t RequireStored(result_t answer) {
     return answer == sOk ? sOk : Result(Code(answer) | IAgreementsManager::kFailureBit);
 }
@@ -276,8 +276,8 @@ private:
 
     const InterfacePtr<IServiceLocator> locator_;
     const InterfacePtr<ITracer> tracer_;
-    // Held while staged answers are registered and reported, so that two runs don't mix. Subscribers may call
-    // back.
+    // Held while staged answers are registered and reported, so that two runs don't mix. Recursive, because
+    // subscribers may call back.
     std::recursive_mutex stagingLock_;
     std::mutex lock_;  // guards the rest, which is set only once
     InterfacePtr<IAgreementsManager> manager_;

@@ -13,7 +13,7 @@ namespace {
 
 using namespace tuva;
 
-// Throws on other failures: an unreadable version isn't "the current one".
+// Throws on other failures, because an unreadable value must not count as missing.
 bool IsThere(result_t read) {
     if (IsNotFound(read)) return false;
     if (read == eInvalidType) throw std::bad_cast();

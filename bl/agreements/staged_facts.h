@@ -17,8 +17,8 @@ public:
     StagedFacts(tuva::IServiceLocator& locator, tuva::ITracer* tracer);
 
     tuva::result_t Write(const Fact& fact);  // may write only a part before a failure
-    // Empty if there is no complete answer. Throws if reading fails, std::bad_cast for a value of the wrong
-    // type.
+    // Returns `std::nullopt` if there is no complete answer. Throws if reading fails, or std::bad_cast if a
+    // value has the wrong type.
     std::optional<Fact> Read(const tuva::string8_t& id);
     tuva::result_t Clear();
 

@@ -17,7 +17,7 @@ WriteHex64 AsHex(Id id) {
     return {static_cast<std::uint32_t>(id)};
 }
 
-// The handler may release the client, and with it the receiver.
+// `tracer` is a copy, because the handler may release the client, and with it the receiver.
 error_t CallHandler(const tuva::InterfacePtr<tuva::ITracer> tracer, IOstrelMessageHandler& handler,
                     bool decides, const Message& message) {
     bool decided = false;

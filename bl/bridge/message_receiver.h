@@ -19,7 +19,7 @@ public:
     // Starts receiving messages. Set the properties of `client()` first.
     void AttachClientObject();
 
-    // Each class has one handler. Registers all of them or none.
+    // Each message class has one handler. Registers all subscriptions or none.
     tuva::result_t RegisterHandlers(std::span<const ost::TmMessageSubscription> subscriptions,
                                     ost::IOstrelMessageHandler* handler, ost::Object* source);
     tuva::result_t UnregisterHandlers(std::span<const ost::TmMessageSubscription> subscriptions,

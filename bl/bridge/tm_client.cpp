@@ -193,7 +193,7 @@ result_t RemoteOstrelClient::SetProfileInfo(std::string_view profile, const Blob
     });
 }
 
-// Without a profile name, a list sets each of its profiles.
+// If `profile` is empty, sets each profile of a list.
 error_t RemoteOstrelClient::SetProfile(std::string_view profile, const Serializable& record,
                                        std::uint32_t delay) {
     TUVA_TRACE(tracer(), 700) << "SetProfileInfoImpl: " << profile;

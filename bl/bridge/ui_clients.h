@@ -9,7 +9,7 @@
 
 namespace bl::bridge {
 
-// No session. Otherwise, the low 32 bits are the Windows session.
+// Means no session. In other values, the low 32 bits are the Windows session.
 inline constexpr std::uint64_t kNoSession = ~std::uint64_t{0};
 
 struct UiClientRestartInfo {

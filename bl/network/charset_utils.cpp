@@ -15,7 +15,7 @@ std::string_view TrimLeft(std::string_view text) {
     return text;
 }
 
-// Reads `= value` or `= "value"`. Empty without a value.
+// Reads `= value` or `= "value"`. Returns an empty text for anything else.
 std::string_view ReadValue(std::string_view text) {
     text = TrimLeft(text);
     if (!text.starts_with('=')) return {};

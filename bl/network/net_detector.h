@@ -8,7 +8,7 @@
 
 namespace bl::network {
 
-// Also implements INetDetectNotifier. The last release waits for the detector's thread, so it must not come
+// The detector also implements INetDetectNotifier. Its last release waits for its thread, so it must not come
 // from the callback. Callers that wait for a probe hold references; `terminate` ends their wait.
 tuva::InterfacePtr<INetDetect> CreateNetDetector(tuva::IServiceLocator& locator, tuva::ITracer& tracer,
                                                  std::shared_ptr<const tuva::windows::Event> terminate);

@@ -358,7 +358,7 @@ void ProxySettingsProvider::EndPrompt(Lock lock, const std::function<void(const 
     AskNext();
 }
 
-// Fails all waiting requests that can't get an answer.
+// Arranges answers to all waiting requests, and fails those that can't get one.
 void ProxySettingsProvider::AskNext() {
     std::vector<std::pair<Waiting, result_t>> refused;
     {

@@ -60,7 +60,7 @@ public:
     }
 
 private:
-    // Empty if the older installation has none.
+    // Returns `std::nullopt` if there are no old settings.
     std::optional<ProxySettings> ReadOld(ISettingsStore& old, ISettingsStore& newDefaults) {
         const auto profiles = InterfacePtr(&old).As<ost::IOstrelSettingsStore>();
         if (!profiles) throw BadQueryInterfaceException(ost::IOstrelSettingsStore::kIid);

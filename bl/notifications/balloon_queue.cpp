@@ -104,8 +104,8 @@ private:
 
 // --- Clients ------------------------------------------------------------------------------------------
 
-// Also finds clients that connected before this logic existed, or whose OnUiConnected is still to come. Calls
-// the provider under the lock, so that no client disconnects unnoticed before the list is used.
+// Adds queues for all connected clients, even if their OnUiConnected is still to come. Calls the provider
+// under the lock, so that no client disconnects unnoticed before the list is used.
 std::unique_lock<std::recursive_mutex> BalloonQueue::LockWithClients() {
     auto& provider = Get<pp::IUiSessionsProvider>();
     std::unique_lock lock(generalLock_);

@@ -1,4 +1,4 @@
-// Shared by the notification settings and their upgrader.
+// Helpers that the notification settings share with their upgrader.
 #pragma once
 
 #include "bl/core/persistent_param.h"
@@ -23,7 +23,6 @@ public:
         const std::uint32_t value = value_;
         return value == kUnset ? std::nullopt : std::optional(value != 0);
     }
-    // Returns the choice and clears it.
     std::optional<bool> Take() {
         const std::scoped_lock lock(value_);
         const auto chosen = Get();

@@ -33,7 +33,7 @@ tuva::trace::TraceStream& operator<<(tuva::trace::TraceStream& out, Name name) {
 // just being postponed, and several threads of a user interface get notifications in order. This can't
 // deadlock: outside the pipeline, only user interfaces call functions that take the lock.
 //
-// Handlers are foreign code, too: notifications that leave a queue go to a list declared before the lock.
+// Handlers are released outside the lock: notifications that leave a queue go to a list declared before it.
 struct ClientQueue {
     UiSessionId guiId = UiSessionId::Any;
     std::recursive_mutex mutex;
@@ -116,8 +116,8 @@ void UINotificationQueue::Shutdown() {
 
 // --- Clients ------------------------------------------------------------------------------------------
 
-// Includes clients that connected before this logic existed. Calls the provider under the lock, so that no
-// client disconnects unnoticed before the list is used.
+// Adds queues for all connected clients. Calls the provider under the lock, so that no client disconnects
+// unnoticed before the list is used.
 std::unique_lock<std::recursive_mutex> UINotificationQueue::LockWithClients() {
     auto& provider = Get<pp::IUiSessionsProvider>();
     std::unique_lock lock(generalLock_);

@@ -63,7 +63,7 @@ private:
         tuva::DateTime published;
     };
 
-    // Afterwards, sends the balloons if a user is present.
+    // Runs the action, then sends the held balloons if a user is present.
     template <class Action>
     result_t Change(Action action) {
         return Guarded([&] {

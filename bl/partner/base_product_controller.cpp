@@ -226,8 +226,8 @@ private:
             if (!provider_) provider_ = MakeInstalledProductInfoProvider(tracer(), stop_);
             provider_->SetProduct(productId, true);
         } else if (force) {
-            // Don't create the next provider yet: loading its product 0 would delay the removal event by two
-            // seconds, and fail.
+            // Don't create the next provider yet: loading its initial product would delay the removal event
+            // by two seconds, and fail.
             provider_.reset();
         }
     }

@@ -4,7 +4,7 @@
 
 namespace vesp {
 
-// The suite's facade for the logics. Its IShutdown waits for their calls before it releases the suite.
+// Returns the facade for the logics. Its IShutdown waits for running calls before it releases the suite.
 tuva::InterfacePtr<IHuxFacade> MakeHuxFacadeAdapter(tuva::IServiceLocator& locator, IHuxPartnerFacade* facade,
                                                     tuva::IObject* registration);
 

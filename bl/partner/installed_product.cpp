@@ -113,7 +113,7 @@ private:
         return productCode_;
     }
 
-    // During an upgrade, there are two, and the newer one may still wait for a reboot.
+    // During an upgrade, there are two versions, and the newer one may still wait for a reboot.
     string16_t FindNewestProduct() {
         const bool rebootPending = IsInstallRebootPending();
         tuva::Version newest = kNoVersion;

@@ -20,7 +20,7 @@ constexpr std::uint32_t kSyncConnectTimeoutMs = 120'000;  // twice the VPN clien
 
 // --- Proxies for events, because the suite may release these objects at any time
 
-// A sink of IVpnConnectionEvents that handles only state changes.
+// Handles only state changes.
 template <class Sink>
 struct OnlyStates : Sink {
     using Sink::Sink;
@@ -48,7 +48,7 @@ public:
     }
 };
 
-// Must be the last members, so that no event arrives after the others are destroyed.
+// Declare these members last, so that no event arrives after the others are destroyed.
 using ConnectionStates =
     tuva::ProxiedSubscription<tuva::ISubscriptionTo<IVpnConnectionEvents>, ConnectionStateProxy>;
 using WiFiStates =

@@ -87,7 +87,7 @@ private:
         return Get<ITolkAutomaticRegistrationNotifications>();
     }
 
-    // There is at most one.
+    // At most one flow is in process.
     Flows::iterator InProcess() {
         return std::ranges::find(flows_, FlowState::InProcess, &Flows::value_type::second);
     }

@@ -25,7 +25,7 @@ constexpr char kDefaultLocale[] = "en-US";
 std::optional<LocaleParts> SplitLocale(std::string_view localization) {
     if (localization.empty()) return std::nullopt;
     LocaleParts parts(localization);
-    // Texts in other formats aren't split, so this part isn't a language code.
+    // If the text has another form, `language` contains all of it.
     const auto isSmall = [](char letter) { return letter >= 'a' && letter <= 'z'; };
     if (parts.language.size() != 2 || !std::ranges::all_of(parts.language, isSmall)) return std::nullopt;
     return parts;

@@ -11,7 +11,6 @@ namespace {
 using Bytes = tuva::vector_t<std::uint8_t>;
 
 struct ManagerTest : AgreementsFixture {
-    // Returns a node of the manager's storage.
     tuva::InterfacePtr<tuva::IStorage> Node(std::string_view name) {
         tuva::InterfacePtr<tuva::IStorage> node;
         tuva::Check(storage->AppendNode(name, node));

@@ -80,7 +80,7 @@ TEST_F(MessageReceiverTest, RejectsUnknownObjectsAndNullHandlers) {
     EXPECT_NE(value, 0);
 }
 
-TEST_F(MessageReceiverTest, DeliversNoMessagesAfterTheRelease) {
+TEST_F(MessageReceiverTest, DeliversNoMessagesAfterTheReleaseMessage) {
     EXPECT_EQ(client->RegisterTmMessageHandler(false, MessageClass::Core, handler.get()), tuva::sOk);
     EXPECT_EQ(client->RegisterTmMessageHandler(false, kFirst, handler.get()), tuva::sOk);
     const auto release = static_cast<std::uint32_t>(kRelease);

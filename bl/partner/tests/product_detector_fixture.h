@@ -1,4 +1,3 @@
-// Fixture for the product detector.
 #pragma once
 
 #include <condition_variable>

@@ -34,7 +34,7 @@ struct AcceptanceFactInfo {
     AgreementState state = AgreementState::NotAccepted;
 };
 
-// An agreement can have several versions. The default is the first one that isn't auxiliary. Lists are sorted
+// An agreement can have several versions. The current one is the first that isn't auxiliary. Lists are sorted
 // by ID; those of facts contain all versions, answered or not.
 struct IAgreementsManager : tuva::IObject {
     static constexpr tuva::InterfaceId kIid{0x6FB48615};
@@ -64,7 +64,7 @@ struct IUserAgreementsProvider : tuva::IObject {
 
 struct IAgreementsStatisticsSender : tuva::IObject {
     static constexpr tuva::InterfaceId kIid{0xAD548409};
-    // What the transport doesn't accept is kept for the next call, without a failure.
+    // Doesn't fail if the transport rejects a record, but keeps it for the next call.
     virtual tuva::result_t SendAgreementsStatistics() = 0;
 };
 

@@ -34,8 +34,8 @@ struct IAgreementsService : tuva::IObject {
     virtual tuva::result_t RegisterScheduledAgreements() = 0;
     virtual tuva::result_t ScheduleRegisterAgreement(const AgreementAcceptanceFact& fact) = 0;
     virtual tuva::result_t GetAgreements(tuva::vector_t<AgreementInfo>& infos) = 0;
-    // Registers the answer to the current version, and revokes others. Returns 0x8000004C for an unknown
-    // agreement.
+    // Registers the answer to the current version, and revokes other versions. Returns 0x8000004C if the
+    // agreement is unknown.
     virtual tuva::result_t SetAgreementAccepted(std::string_view agreement, bool accepted) = 0;
     // Returns 1 if no version is accepted.
     virtual tuva::result_t IsAgreementAccepted(std::string_view agreement) = 0;

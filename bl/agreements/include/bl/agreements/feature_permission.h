@@ -1,5 +1,5 @@
-// Checks whether the accepted agreements allow a feature: 0 if so, 1 if not or without a rule. Checks are
-// fast, and never wait for storage.
+// Checks whether the accepted agreements allow a feature: 0 if so, 1 if not or if it never had a rule. Checks
+// are fast, and never wait for storage.
 #pragma once
 
 #include "tuva/object.h"

@@ -11,7 +11,7 @@ inline constexpr char16_t kAgreementsManagerName[] = u"AgreementsManager";
 
 // All of these must be accepted.
 struct AgreementAlternative {
-    tuva::vector_t<tuva::string8_t> agreementIds;    // main versions; used only if the other list is empty
+    tuva::vector_t<tuva::string8_t> agreementIds;    // current versions; used only if the other list is empty
     tuva::vector_t<AgreementKey> agreementVersions;  // an empty version means any version
     TUVA_RECORD(AgreementAlternative, 0x43FFF60B, agreementIds, agreementVersions)
 };
@@ -28,7 +28,7 @@ struct AgreementsManagerSettings {
     // Only the first rule for a feature applies.
     tuva::vector_t<FeatureRequirementRule> featureRules, featureRules2, featureRules3, featureRules4;
     tuva::vector_t<AgreementDescription> auxiliaryAgreements;
-    std::uint32_t statisticsSendLimit = 0;  // how often each record of the history is sent
+    std::uint32_t statisticsSendLimit = 0;  // how often each record of the history is sent; 0: one try
     TUVA_RECORD(AgreementsManagerSettings, 0x43FFF608, agreements, featureRules, featureRules2, featureRules3,
                 featureRules4, auxiliaryAgreements, statisticsSendLimit)
 };
@@ -41,7 +41,7 @@ struct IAgreementsManagerInit : tuva::IObject {
 };
 struct IAgreementsManagerReset : tuva::IObject {
     static constexpr tuva::InterfaceId kIid{0x599793EB};
-    // Notifies subscribers that answered agreements which are missing now are no longer accepted.
+    // If answered agreements are missing now, notifies subscribers that they are no longer accepted.
     virtual tuva::result_t ResetSettings(const AgreementsManagerSettings* settings) = 0;
 };
 

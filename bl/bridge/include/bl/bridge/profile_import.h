@@ -5,9 +5,9 @@
 
 namespace bl::bridge {
 
-// Imports the profile in a key such as "HKEY_LOCAL_MACHINE\Software\X\Updater" into the existing one with its
-// name, and, if the root is in capitals, all "profiles" below it. Missing keys and failed profiles are only
-// traced. Throws if the path has no subkey, or if the key can't be read.
+// Imports a key such as "HKEY_LOCAL_MACHINE\Software\X\Updater" into the existing profile with its name. If
+// the root is in capitals, also imports all "profiles" below the key. Missing keys and failed profiles are
+// only traced. Throws if the path has no subkey, or if the key can't be read.
 void ImportProfileFromRegistry(ost::ITaskManager& taskManager, std::u16string_view path);
 
 }  // namespace bl::bridge

@@ -1,4 +1,4 @@
-// Character set of a downloaded page. Empty if the page doesn't specify one.
+// Reads the character set of a downloaded page. Returns an empty text if the page specifies none.
 #pragma once
 
 #include <string>

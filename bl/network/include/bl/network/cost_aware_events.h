@@ -5,7 +5,7 @@
 
 namespace product_platform {
 
-// Fired after the delayed start, and when the user changes whether to limit paid traffic.
+// Also fired when the user changes whether to limit paid traffic.
 struct ICostAwareNetworkingEvent : tuva::IObject {
     static constexpr tuva::InterfaceId kIid{0x72BCE55B};
     virtual tuva::result_t OnPaidStatusChanged(PaidStatus status) = 0;

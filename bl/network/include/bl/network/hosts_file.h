@@ -3,7 +3,7 @@
 
 #include "tuva/vector.h"
 
-// Without a hosts file, or sites in the update configuration, both functions fail and change nothing.
+// Both functions fail and change nothing without a hosts file or configured sites.
 struct IHostFileController : tuva::IObject {
     static constexpr tuva::InterfaceId kIid{0xB3F6E155};
     virtual tuva::result_t CheckHostsFile(tuva::vector_t<tuva::string16_t>& lines) = 0;  // with line breaks

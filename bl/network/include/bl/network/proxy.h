@@ -22,7 +22,7 @@ struct ProxySettings {
     bool operator==(const ProxySettings&) const = default;
 };
 
-// The host passes the first record to the first interface, and later ones to the second.
+// The host passes the initial settings to the first interface, and changed ones to the second.
 struct IProxySettingsInput : tuva::IObject {
     static constexpr tuva::InterfaceId kIid{0xD5F50393};
     virtual tuva::result_t SetProxySettings(const ProxySettings* settings) = 0;
@@ -35,7 +35,6 @@ struct IProxySettingsAccess : tuva::IObject {
 
 struct IProxySettingsControl : tuva::IObject {
     static constexpr tuva::InterfaceId kIid{0xA2079C72};
-    // Stores the credentials in the settings.
     virtual tuva::result_t SetProxyCredentials(std::u16string_view userName,
                                                std::u16string_view password) = 0;
     virtual tuva::result_t InvalidateProxyDetectorCache() = 0;

@@ -22,7 +22,7 @@ struct ISwitchedZephSegmentEvents : tuva::IObject {
     virtual tuva::result_t OnSwitchedZephSegment(ZephSegmentKind kind, std::string_view name) = 0;
 };
 
-// The question to the user. Any answer accepts the segment.
+// Any answer accepts the segment.
 struct AskSwitchedZEPHSegmentRequest {
     ZephSegmentKind kind = ZephSegmentKind::National;
     tuva::string8_t text;  // always empty

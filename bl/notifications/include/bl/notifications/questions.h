@@ -14,7 +14,6 @@ struct RequestQueueKey {
     tuva::string16_t queueName;
 };
 
-// A question to a user interface.
 struct ActionRequest {
     tuva::any_struct_t payload;
     RequestQueueKey key;  // without a queue name, waits for no other question
@@ -51,7 +50,7 @@ struct IActionRequestResolver : tuva::IObject {
     static constexpr tuva::InterfaceId kIid{0x0FD568B3};
     static constexpr std::uint32_t kServiceKey = 0x2CE82107;
     // `selector` is one user interface, Any, or Invalid for the one in the active session. If there is none,
-    // the question waits with `wait`, and otherwise fails with 0x8000004C. The answer may have any type, or
+    // the question waits if `wait` is true, or else fails with 0x8000004C. The answer may have any type, or
     // be empty.
     virtual tuva::result_t PushRequest(UiSessionId selector, bool wait, std::uint32_t kind,
                                        const ActionRequest& request, IActionRequestCallback* callback,
@@ -60,7 +59,7 @@ struct IActionRequestResolver : tuva::IObject {
 
 inline constexpr tuva::ClassId kBusyUserNotificationsClass{0xAB32B292};
 
-// Holds back requests while the user is busy. The lists contain the type IDs of their payloads.
+// Holds back listed requests while the user is busy. The lists contain the type IDs of their payloads.
 struct IBusyUserNotificationsControl : tuva::IObject {
     static constexpr tuva::InterfaceId kIid{0x112AC056};
     using Ids = tuva::vector_t<std::uint32_t>;

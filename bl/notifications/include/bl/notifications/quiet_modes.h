@@ -36,7 +36,7 @@ struct IActivitiesSink : tuva::IObject {
 };
 // Activities during which users must not be disturbed.
 struct IUserActivities : tuva::ISubscriptionTo<IActivitiesSink> {
-    // Any: all sessions. If `active` is false, this ends all activities of this kind.
+    // Any means all sessions: if `active` is false, it ends every activity of this kind.
     virtual tuva::result_t UpdateImportantActivity(UiSessionId session, ActivityKind kind, bool active) = 0;
     // The state is on while any user interface in an active session reports it.
     virtual tuva::result_t SetFullScreenState(UiSessionId ui, bool fullScreen) = 0;
@@ -49,7 +49,7 @@ struct IFullScreenStateInfo : tuva::IObject {
     static constexpr tuva::InterfaceId kIid{0x8796D2EA};
     virtual tuva::result_t GetFullScreenState(bool& fullScreen) = 0;
 };
-// Fired when the state is reported or users change, even if it stays the same.
+// Fired when the state is reported or a session changes, even if the state stays the same.
 struct IFullScreenStateEvent : tuva::IObject {
     static constexpr tuva::InterfaceId kIid{0xBBBC7CAA};
     virtual tuva::result_t OnFullScreenState(bool fullScreen) = 0;

@@ -1,4 +1,4 @@
-// Holds back tasks to save power, and keeps Windows or the product from ending.
+// Holds back tasks to save power, and blocks the shutdown of Windows or the product.
 #pragma once
 
 #include <map>

@@ -3,7 +3,7 @@
 
 #include "bl/partner/product_detector.h"
 
-// By then, the controller knows the new state.
+// Fired after the controller has updated its own information.
 struct ICompatibleBaseProductControllerEvents : tuva::IObject {
     static constexpr tuva::InterfaceId kIid{0x90265EA9};
     static constexpr tuva::InterfaceId kSubscriptionIid{0xFCB6F629};

@@ -15,13 +15,13 @@ inline constexpr char16_t kFacadeReinitEvent[] = u"HuxVespReinitFacadeObject";
 // Name of the thread that waits for them.
 inline constexpr char16_t kFacadeConnectionThread[] = u"HuxVespFacadeConnection";
 
-// --- Connection to its process
+// --- Connection to the suite's process
 
 inline constexpr char16_t kRemoteLoaderLibrary[] = u"remote_tuva_Ostrel_loader.dll";
 inline constexpr char16_t kRemoteServicesLibrary[] = u"ostremote.dll";
 inline constexpr char16_t kMetaInfoLibrary[] = u"product_metainfo.dll";
 
-// Classes in the last library.
+// Classes in kMetaInfoLibrary.
 inline constexpr tuva::ClassId kSuiteGlobalObjects[] = {tuva::ClassId{0x7BDF9A39}, tuva::ClassId{0xF3F0523F}};
 inline constexpr tuva::ClassId kSuiteMetaInfoProviders[] = {tuva::ClassId{0xC066A74D},
                                                             tuva::ClassId{0xB0A7B2BD}};
@@ -64,7 +64,7 @@ struct IHuxAccessPoint : tuva::IServiceLocator {
     static constexpr std::uint32_t kServiceKey = 0x0C514E55;
 };
 
-// --- Its facade
+// --- The suite's facade
 
 struct IHuxPartnerUiControl : tuva::IObject {
     static constexpr tuva::InterfaceId kIid{0xC95A1E07};

@@ -24,7 +24,7 @@ struct IInstalledProductInfoProvider : tuva::IObject {
     virtual void SetProduct(vx_product::id product, bool reset) = 0;
 };
 
-// Begins with product 0. `stop` must outlive it, and ends its waits.
+// Describes Hux until SetProduct is called. `stop` must outlive the provider, and ends its waits.
 tuva::InterfacePtr<IInstalledProductInfoProvider> MakeInstalledProductInfoProvider(
     tuva::ITracer* tracer, const tuva::windows::WaitableHandle& stop);
 

@@ -22,7 +22,7 @@ struct ITolkVespOtherProductRegistrationEvents : tuva::IObject {
 using ITolkVespOtherProductRegistrationEventsSubscription =
     tuva::ISubscriptionTo<ITolkVespOtherProductRegistrationEvents>;
 
-// Optional interface.
+// Optional; integration is supported without it.
 struct IHuxVespIntegrationPolicy : tuva::IObject {
     static constexpr tuva::InterfaceId kIid{0x0BEFE216};
     virtual bool IsIntegrationUnsupported() = 0;  // true if the two products are customized differently

@@ -5,7 +5,7 @@
 
 namespace bl::portal {
 
-// The sender's data in every message, found by this record's ID.
+// Describes the sender. Filled in wherever a message contains this record.
 struct PortalMessage {
     tuva::string8_t productVersion, reserved;
     std::uint32_t osCode = 0, deviceType = 0;

@@ -26,7 +26,7 @@ inline constexpr tuva::ClassId kTolkLogicClass{0x9D37EA75};
 
 struct ITolkRegistration : tuva::IObject {
     static constexpr tuva::InterfaceId kIid{0x5AEE8B5E};
-    // Other products whose credentials may be tried, in the order of these calls.
+    // Adds another product whose credentials may be tried, after earlier ones.
     virtual tuva::result_t AddRegistrationProduct(PortalApplicationId product) = 0;
     virtual tuva::result_t GetRegistrationProducts(tuva::vector_t<PortalApplicationId>& products) = 0;
     virtual tuva::result_t GetApplicationId(PortalApplicationId& own) = 0;
