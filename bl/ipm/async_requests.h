@@ -22,7 +22,7 @@ public:
     // Covers all locales. Returns 0x8000004C if no such request is pending.
     tuva::result_t RemoveRequest(tuva::SerId type, const ::ipm::IContentAsyncCallback* callback);
     void OnContentStatusChanged(IpmContentUpdateStatus status);
-    void Shutdown();  // drops all requests without a callback
+    void Shutdown();  // drops all requests, and calls no callbacks
 
 private:
     using Key = std::pair<tuva::SerId, tuva::LocalePair>;

@@ -116,7 +116,7 @@ private:
     const ContentDecorator::Next chain_ = MakeDecoratorChain(*context().locator, Get<IIpmStatisticsSender>());
 };
 
-// Each version of a type has its own text. The type's ID is the CRC-32 of one of them.
+// Each version of a type has its own text. The type's ID is the CRC-32 of one of these texts.
 constexpr std::pair<std::string_view, SerId> kVersions[] = {
     {"F6E5B43B-1D58-4CF2-895C-E6FBA746A3D4", ::ipm::NewsContainer::kSerId},
     {"D0C8B949-41BF-4DA6-861B-5FCE9BAB9DDB", ::ipm::NewsContainer::kSerId},

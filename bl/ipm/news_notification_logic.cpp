@@ -39,7 +39,7 @@ string8_t ToastTagOf(std::string_view userSid) {
 
 using TagLocks = std::vector<std::shared_ptr<void>>;
 
-// Locks a balloon's items while it waits, and then until `kMaximumPopped` more were shown.
+// Locks a balloon's items while it waits, and then until `kMaximumPopped` more balloons were shown.
 struct NewsBalloonOwner final : tuva::Implements<tuva::IObject> {
     explicit NewsBalloonOwner(TagLocks locks) : locks(std::move(locks)) {}
     const TagLocks locks;

@@ -292,7 +292,7 @@ void IpmNewsProviderLogic::ArmRepeatSchedule() {
     TUVA_TRACE(tracer(), 700) << "Try repeat news notifications, next repeat at " << next;
     std::ignore = Get<IScheduler>().Remove(kTryRepeatNews);
     if (!next.IsValid()) return;
-    // A mark that expires at this moment is still returned. A second later, the next one is.
+    // The query still returns a mark that expires right now. Wait a second for the next one.
     const DateTime soon(DateTime::Now().ticks() + DateTime::kPerSecond);
     tuva::Check(Get<IScheduler>().Add(Schedule(kTryRepeatNews, "product_platform.bl.TryRepeatNewsSchedule")
                                           .StartAt(std::max(next, soon))

@@ -207,7 +207,7 @@ bool IsSameInPath(char16_t a, char16_t b) {
 
 // Tracks all partial matches at once, because backtracking could take exponential time.
 bool WildcardMask(std::u16string_view name, std::u16string_view mask) {
-    // matches[n] tells whether the first n units of the name match the mask so far.
+    // matches[n] tells whether the first n characters of the name match the mask so far.
     std::vector<bool> matches(name.size() + 1);
     matches[0] = true;
     while (!mask.empty()) {

@@ -18,8 +18,8 @@ struct StaticContentFile {
     TUVA_RECORD(StaticContentFile, 0x6968246F, contents)
 };
 
-// '?' matches one unit of a name, '*' any number of them, and "**" also separators. Ignores case and the kind
-// of separator.
+// '?' matches one character of a name, '*' any number of them, and "**" also separators. Ignores case and the
+// kind of separator.
 bool WildcardMask(std::u16string_view name, std::u16string_view mask);
 
 }  // namespace bl::ipm

@@ -27,13 +27,12 @@ tuva::Guid ReadStrictGuid(const Element& element) {
     return tuva::GuidFromString(element.Get(kGuid).text());
 }
 
-// For texts that affect what is executed: throws for damaged text instead of returning an empty one.
+// Throws if the text is damaged, because it affects what is executed.
 tuva::string16_t ReadStrictText(const Element& parent, const char* path) {
     const auto element = parent.Find(path);
     return element ? element->GetValue() : tuva::string16_t();
 }
 
-// The list may be missing.
 template <class Read>
 auto ReadEntries(const std::optional<Element>& list, const char* item, const char* function, Read read) {
     tuva::vector_t<std::invoke_result_t<Read, Element>> entries;
@@ -80,7 +79,7 @@ tuva::vector_t<AdditionalPatch> ReadAdditionalPatches_1_0(const std::optional<El
                        });
 }
 
-// Returns the name for all languages or, without one, the name for each.
+// Returns the name for all languages or, if there is none, one name per language.
 LocalizedTexts ReadNames(const Element& patch) {
     const tuva::string16_t name = patch.GetString("update_name");
     if (name.empty()) return ReadUpdateNames_1_0(patch.Find("update_name_list"));

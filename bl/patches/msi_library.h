@@ -45,7 +45,7 @@ public:
 #undef MSI_IMPORT
 };
 
-// What the wrapper objects need. The reference to the logic keeps the library loaded.
+// `api` keeps the library loaded.
 struct MsiContext {
     tuva::InterfacePtr<IMsiApi> api;
     const MsiLibrary& library;

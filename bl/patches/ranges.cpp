@@ -73,7 +73,7 @@ bool ParseRanges(std::u16string_view text, RangeList& ranges, RangeSyntax syntax
     while (!text.empty()) {
         const char16_t unit = text.front();
         if (DigitValue(unit) < 16) {
-            // In a decimal number, everything from the first letter a to f on is skipped.
+            // A decimal number ends at the first letter from a to f. Skip the rest.
             *target = LeadingNumber(text, syntax.hexadecimal ? 16 : 10).value_or(*target);
             written = syntax.zeroCounts;
             const auto end = std::ranges::find_if(text, [](char16_t next) { return DigitValue(next) == 16; });

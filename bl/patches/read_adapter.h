@@ -14,7 +14,7 @@
 
 namespace patch_metadata {
 
-// Which name to trace for an unknown element in a list: the expected one, the one found, or both.
+// The name to trace for an unknown element in a list.
 enum class UnknownNode { Expected, Found, Both };
 
 // An element of a document, which must outlive this object. Paths are names of nested elements, separated by
@@ -60,7 +60,7 @@ tuva::vector_t<tuva::string16_t> ReadStringListElement(const Element& parent, co
 RangeList ReadRangesElement(const Element& parent, const char* name, const char* description);
 RangeList ReadDateRangesElement(const Element& parent, const char* name, const char* description);
 
-// Parses "31.1.2024 8:30". Without a time, it is midnight.
+// Parses "31.1.2024 8:30". The time defaults to midnight.
 std::optional<winapi::SYSTEMTIME> ParseCalendarTime(const std::string& text);
 tuva::string8_t FormatCalendarTime(const winapi::SYSTEMTIME& time);
 

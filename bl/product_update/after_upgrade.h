@@ -26,7 +26,7 @@ public:
           tracer_(tracer),
           origin_(GetUpgradeOrigin(locator, tracer)) {}
 
-    // `Decide` detects an upgrade, once. `ShouldShow` is then true until `SetShown`.
+    // `Decide` detects an upgrade, once. After an upgrade, `ShouldShow` is true until `SetShown`.
     bool ShouldShow() const;
     void Decide();
     void SetShown();
@@ -37,7 +37,7 @@ public:
     tuva::vector_t<std::uint32_t> GetWhatsNewPages() const;
     tuva::string16_t GetPreviousVersion() const;  // such as "21.19"; empty if unknown
     tuva::string16_t GetProductType() const;      // of the previous product, or of this one if unknown
-    // Determined once. Throws without the agreements service; then the next call tries again.
+    // Determined once. Throws if the agreements service is missing; the next call tries again.
     UpgradeAgreements GetAgreements();
 
     // --- Previously accepted agreements

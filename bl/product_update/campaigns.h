@@ -17,7 +17,7 @@ public:
     void OnUpdateFinished();
 
     // Returns the only campaign that applies. If none or several apply, returns an empty announcement, which
-    // withdraws an earlier one, or `std::nullopt` without the second file.
+    // withdraws an earlier one, or `std::nullopt` if "tfucfg.xms" can't be read.
     std::optional<VersionContent> Search(product_platform::IUpdatableSettingsFilter& filter);
 
 private:

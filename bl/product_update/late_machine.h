@@ -1,4 +1,4 @@
-// A state machine that is built later, and can't be found until its table is complete.
+// A state machine that is built later, and can't be found until its rules are complete.
 #pragma once
 
 #include <atomic>

@@ -17,7 +17,7 @@ struct UpdateRegistryLocation {
     // Returns 0x8000005D if the value has another type. On failure, `number` doesn't change.
     tuva::result_t ReadRegistryDword(std::string_view name, std::uint32_t& number) const;
     void RemoveRegistryNode() const;
-    // The argument that makes a setup store its result here.
+    // Returns the argument that makes a setup store its result here.
     tuva::string16_t RegistryKeyArgument() const;
 
 private:

@@ -84,7 +84,7 @@ public:
 private:
     using SetupProcess = std::shared_ptr<PipedSetupProcess>;
 
-    // What `Stop` and `CancelDownloading` must end.
+    // Operations that `Stop` and `CancelDownloading` end.
     struct Running {
         void End() const;
 
@@ -123,7 +123,7 @@ private:
     std::mutex resolverMutex_;
     InterfacePtr<IParamResolver> urlResolver_;
 
-    std::mutex mutex_;  // guards the next members, and starts setups one at a time
+    std::mutex mutex_;  // guards the next members; held while a setup starts
     Running running_;
     SetupInfo setupInfo_;
     bool cancelled_ = false;

@@ -17,20 +17,19 @@ namespace bl::product_update {
 
 class UpdateMachine;
 
-// Who started a setup. This determines where its result is, and what it means.
+// Initiator of a setup. This determines where the result is, and what it means.
 enum class SetupKind {
     Silent,        // the product, to install the new version
     ByUser,        // the user interface
     Presentation,  // the product, to show the new version
 };
 
-// A setup that an earlier run of the product started.
+// State of a setup that an earlier run of the product started.
 enum class LastSetup { Runs, HasEnded, Vanished };  // Vanished: ended without a result
 
 // Call these functions on the machine's thread unless noted otherwise.
 class Setups {
 public:
-    // What the owning logic provides.
     struct Owner {
         UpdateMachine& machine;
         UpdateValues& values;

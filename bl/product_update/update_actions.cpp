@@ -108,7 +108,7 @@ void UpdateMachine::CheckMachine() {
     CheckFreeSpace();
 }
 
-// Check every condition, so that the set contains all reasons.
+// Checks every condition, so that the set contains all reasons.
 bool UpdateMachine::MayDownload() {
     const bool isPaid = conditions_.paidNetwork.IsBlocking(),
                isSilent = conditions_.silentBalloonMode.IsBlocking(),

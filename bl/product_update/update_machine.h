@@ -77,7 +77,7 @@ private:
     // --- Guards and actions (update_actions.cpp)
     bool IsDifferent(const VerCheckEvent& event) { return content_.IsDifferent(event.content); }
     void KeepPending(const VerCheckEvent& event) { pending_ = event.content; }
-    // The source has withdrawn the pending announcement, or repeated the stored one.
+    // Returns whether the source has withdrawn the pending announcement, or repeated the stored one.
     bool IsTakenBack(const VerCheckEvent& event) {
         return pending_ && pending_->source == event.content.source;
     }

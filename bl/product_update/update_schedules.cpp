@@ -27,7 +27,7 @@ void UpdateSchedules::CreateFirstNotification(std::uint32_t loadBalance, std::in
     const DateTime now = DateTime::Now();
     DateTime time = After(now, Days(shift));
 
-    // If the clock was wrong then, the update must not wait for years.
+    // If the clock was wrong at the first start, the update must not wait for years.
     const DateTime started =
         DateTime::FromEpochSeconds(std::clamp<std::int64_t>(firstStart, 0, now.ToEpochSeconds()));
     TUVA_TRACE(tracer_, 700) << "First start time: " << started << ", first ntf time: " << time;

@@ -38,7 +38,7 @@ public:
     void CreateUiStatistics();
     // These do nothing if their schedule exists.
     void CreateOemCheck();     // weekly
-    void CreateSecondStage();  // the new version must run by then
+    void CreateSecondStage();  // deadline for the new version to start
 
     void Remove(ScheduleId id) { std::ignore = scheduler_.Remove(id); }
     void RemoveNotifications();  // the first five

@@ -12,7 +12,7 @@ namespace bl::updatable_ui {
 inline constexpr char16_t kInstallTypeRule[] = u"InstallType", kStartupTypeRule[] = u"StartupType",
                           kAnyValue[] = u"Any";
 
-// How the product was installed. All values except Any are those of InstallReason.
+// Reason for the installation. All values except Any are those of InstallReason.
 enum class InstallType : std::uint32_t {
     Install = 0,
     Upgrade = 1,

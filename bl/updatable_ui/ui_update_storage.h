@@ -53,8 +53,8 @@ public:
     bool HasData(std::string_view checksum) const;  // whether the downloaded archive matches
     // Returns 0x80010102 if a file is missing or unreadable, and 0x8000005A if one is different.
     tuva::result_t VerifyFiles(std::u16string_view folder, const tuva::vector_t<EntryFileInfo>& files) const;
-    // Returns 0x8000005A if an extracted file isn't signed by the vendor, but is a program or library, or
-    // would replace one or a file that controls what the product trusts.
+    // Returns 0x8000005A if an extracted file isn't signed by the vendor, but is a program or library,
+    // replaces one, or controls what the product trusts.
     tuva::result_t VerifyPrograms(const tuva::vector_t<EntryFileInfo>& files) const;
 
     // Waits for the product's lock, and holds it until this object is destroyed. The functions below need it.

@@ -164,8 +164,7 @@ private:
 
     // --- Resuming after a start
 
-    // A new version was installed with its own files, so there is nothing to roll back. Nothing else replaces
-    // files while an update is applied.
+    // Only a new version replaces the files of an applied update. Then there is nothing to roll back.
     void ForgetUpdateOfOtherVersion() {
         UiUpdateState record = record_;
         if (StateOf(record) == State::Idle || updatedVersion_.Get() == GetVersion()) return;
@@ -578,7 +577,7 @@ private:
     UiUpdateStorage Storage(std::u16string_view contentId) const {
         return {*context().locator, tracer(), contentId};
     }
-    // If this returns std::nullopt, nothing may be changed.
+    // Returns std::nullopt if the update must not be changed now.
     std::optional<UiUpdateStorage> LockFiles(std::u16string_view contentId) {
         UiUpdateStorage files = Storage(contentId);
         const result_t locked = TUVA_TRY(tracer(), files.LockProduct(Get<IProductModulesUpdateLocker>()));

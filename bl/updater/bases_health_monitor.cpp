@@ -203,7 +203,7 @@ private:
     void OnSuccessfulUpdate() {
         updateFailCount_ = 0;
         firstUpdateFailTime_ = DateTime::Invalid();
-        // A short update may end before the protection is disabled. Enabling it is then queued behind that.
+        // A short update may end before the protection is disabled. Then it is enabled right afterwards.
         if (isProtectionDisabled_ || statisticsPending_) SetProtectionProfileState(true);
         basesState_ = BasesState::Healthy;
         if (statisticsPending_.exchange(false)) SendStatistics();

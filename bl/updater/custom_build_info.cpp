@@ -1,4 +1,4 @@
-// Reads the library of custom builds again for every call. Without the library, only these calls fail.
+// Queries the library of custom builds for each call. Without the library, only these calls fail.
 #include "bl/core/custom_build_info.h"
 
 #include "bl/core/logic.h"

@@ -17,15 +17,15 @@ std::int64_t ParseInt64(std::u16string_view text);
 bool IsInRanges(std::u16string_view text, std::uint64_t value);
 
 // Parses date ranges "from-to", "from-" and "-to", separated by ";" or ",". Throws CheckFailedException if
-// that fails.
+// one is invalid.
 patch_metadata::RangeList ParseFilterDateRanges(std::u16string_view text);
 // A range whose start and end are equal lasts one day.
 bool IsNowInDateRanges(std::span<const patch_metadata::ValueRange> ranges);
 
 using TextList = std::vector<std::u16string_view>;
 TextList SplitFilterList(std::u16string_view list);  // splits "a;b;c"; keeps empty items
-// Ignores case.
+// Both functions ignore case, and need only one match.
 bool SplitListMatches(std::u16string_view list, std::u16string_view item);
-bool MatchLocalizationPatterns(std::u16string_view localization, const TextList& patterns);  // any pattern
+bool MatchLocalizationPatterns(std::u16string_view localization, const TextList& patterns);
 
 }  // namespace product_platform

@@ -40,7 +40,7 @@ struct Installation {
 };
 
 // Names of processor architectures in filters from servers. The module always counts as built for "i386".
-std::u16string_view GetSystemArchitecture();  // throws for other processors
+std::u16string_view GetSystemArchitecture();  // throws for unknown processors
 inline constexpr std::u16string_view kProductArchitecture = u"i386";
 
 class FilterMatcher;

@@ -65,7 +65,7 @@ Initiator InitiatorOf(const ost::cTaskStartInfo* start) {
     return inSession ? Initiator::UserInterface : Initiator::Unknown;
 }
 
-// Returns whether an enabled persistent task has failed, or another one since the last successful update.
+// Returns whether an enabled persistent task has failed, or any other task since the last successful update.
 bool HasFailedTask(const ost::cProfileEx& profile, DateTime lastSuccess) {
     const bool counts = profile.persistent
                             ? profile.cfg.enabled != 0
@@ -460,7 +460,7 @@ private:
     // The command line's facade reads this copy from the root.
     PersistentParam<DateTime> lastSuccessfulUpdateForShell_{
         *this, {"", "LastSuccessfulUpdate"}, DateTime::Invalid()};
-    const PersistentParam<DateTime> lastCrash_{*this, "LastCrash", DateTime::Invalid()};  // written by others
+    const PersistentParam<DateTime> lastCrash_{*this, "LastCrash", DateTime::Invalid()};  // not written here
     std::atomic<bool> selfProtection_ = false;
 
     // Guarded by `generalLock_`:

@@ -1,4 +1,4 @@
-// Tests what only some hosts provide: side-by-side mode, and a password manager to offer.
+// Tests optional features of the host: side-by-side mode, and the password manager.
 #include "bl/features/feature_flags.h"
 #include "product_update_fixture.h"
 #include "tuva/host/product_setup.h"

@@ -76,7 +76,7 @@ struct LegacyEventsTest : vesp::LogicTest {
     const tuva::InterfacePtr<Typed> a = tuva::Make<Typed>(log, 'a'), b = tuva::Make<Typed>(log, 'b');
 };
 
-TEST_F(LegacyEventsTest, NotifiesSubscribersOfAllEventsBeforeTypedOnes) {
+TEST_F(LegacyEventsTest, NotifiesSubscribersOfAllEventsBeforeTypedSubscribers) {
     const auto allocator = tuva::Make<host::Allocator>();
     EXPECT_EQ(Send(LegacyEventData::Of(weather)), "*");
     Listen(Weather::kSerId, b);

@@ -159,7 +159,7 @@ TEST_F(UpdateControllerTest, VerifiesLocalFilesAfterFailures) {
                [&](auto& profile) { profile.state = TaskState::Failed, profile.lastRunTime = seconds(); });
     EXPECT_TRUE(Settings().verifyLocalFiles);
     Notify(Task(TaskState::Completed));
-    EXPECT_TRUE(Settings().verifyLocalFiles);  // it failed in the same second
+    EXPECT_TRUE(Settings().verifyLocalFiles);  // the task failed in the same second
     Advance(1s);
     Notify(Task(TaskState::Completed));
     EXPECT_FALSE(Settings().verifyLocalFiles);

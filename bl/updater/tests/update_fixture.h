@@ -1,4 +1,4 @@
-// The host's task manager, which doesn't call the product: tests fire its events themselves.
+// Fixture with the host's task manager. It doesn't call the product, so tests fire its events.
 #pragma once
 
 #include "bl/core/tm_events.h"

@@ -1,4 +1,4 @@
-// Reads product name and version from a setup program without running it.
+// Reads the product name and version from a setup program without running it.
 #pragma once
 
 #include "tuva/object.h"

@@ -14,8 +14,9 @@ struct IProductModulesUpdateLock : tuva::IObject {
 
 struct IProductModulesUpdateLocker : tuva::IObject {
     static constexpr tuva::InterfaceId kIid{0x76DD9B77};
-    virtual tuva::result_t Lock(tuva::InterfacePtr<IProductModulesUpdateLock>& lock) = 0;     // waits
-    virtual tuva::result_t TryLock(tuva::InterfacePtr<IProductModulesUpdateLock>& lock) = 0;  // 1: locked
+    // Lock waits for earlier holders. TryLock returns 1 if there is one.
+    virtual tuva::result_t Lock(tuva::InterfacePtr<IProductModulesUpdateLock>& lock) = 0;
+    virtual tuva::result_t TryLock(tuva::InterfacePtr<IProductModulesUpdateLock>& lock) = 0;
 };
 
 }  // namespace product_platform

@@ -1,4 +1,4 @@
-// Stored state of the update of the user interface's files. There is only one.
+// Stored state of the update of the user interface's files. Only one update exists at a time.
 #pragma once
 
 #include "tuva/structure.h"

@@ -34,7 +34,7 @@ struct UpdatePeriods {
 };
 struct IAutoUpdate : tuva::IObject {
     static constexpr tuva::InterfaceId kIid{0x0467F56F};
-    // Passes on the periods that a server requests. Ignored if one is 0.
+    // Stores the periods that a server requests, if `followUpdaterPeriods` is set and neither is 0.
     virtual tuva::result_t NotifyUpdateAutoPeriod(const UpdatePeriods& periods) = 0;
 };
 

@@ -41,7 +41,7 @@ public:
     bool MatchNamedFilter(const FilterFunction& filter, std::u16string_view name,
                           std::u16string_view value) const;
 
-    // Throws if a rule or the fact that it checks can't be read.
+    // Throws if a rule is invalid or needs a fact that is unknown.
     bool CheckPatchTargetingRules(const patch_metadata::TargetingRules& rules) const;
 
 private:

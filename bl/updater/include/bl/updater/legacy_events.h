@@ -54,7 +54,8 @@ struct ILegacyTypedEventSink : tuva::IObject {
 struct ILegacyEventSinkStubTypedSubscription : tuva::IObject {
     static constexpr tuva::InterfaceId kIid{0xE5083B5D};
     virtual tuva::result_t Subscribe(tuva::SerId type, ILegacyTypedEventSink* sink) = 0;
-    virtual tuva::result_t Unsubscribe(ILegacyTypedEventSink* sink) = 0;  // from all types; 0x8000004C: none
+    // Covers all types. Returns 0x8000004C if the sink isn't subscribed.
+    virtual tuva::result_t Unsubscribe(ILegacyTypedEventSink* sink) = 0;
 };
 
 }  // namespace product_platform

@@ -8,7 +8,7 @@ namespace product_platform {
 // The first request for this interface creates the logic, which misses all earlier runs.
 struct IRebootAfterUpdate : tuva::IObject {
     static constexpr tuva::InterfaceId kIid{0x207AA88D};
-    // Covers all updates since the service's start.
+    // Covers all later runs until the service stops.
     virtual tuva::result_t IsRestartRequested(bool& requested) = 0;
 };
 

@@ -16,7 +16,7 @@ enum class categories_suite : std::uint32_t {
     Configuration = 2,  // only for GetTaskFilters: no profiles, but the updater's own configuration
 };
 
-// What started a run: the scheduler, or a type of task manager client.
+// Initiator of a run: the scheduler, or a type of task manager client.
 enum class UpdaterStartInitiator : std::int32_t {
     Unknown = -1,
     Schedule = 0,
@@ -42,7 +42,7 @@ struct IUpdatingCategories : tuva::IObject {
 };
 
 // Texts by which the updater selects downloads: "app=vesp 21.26.1.404:lang=en-US;de:...". Both functions
-// return 0x8000006B if there is none.
+// return 0x8000006B if no filters are set.
 struct IUpdateFilters : tuva::IObject {
     static constexpr tuva::InterfaceId kIid{0xD42B8CFC};
     // Describes the installation and, in "componentid", the components for one run.

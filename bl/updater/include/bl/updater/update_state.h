@@ -10,7 +10,7 @@ namespace product_platform {
 struct IUpdateState : tuva::IObject {
     static constexpr tuva::InterfaceId kIid{0x7911C7F5};
     virtual bool IsLastUpdateFailed() = 0;
-    virtual tuva::DateTime GetLastUpdateTime() = 0;  // when it ended; all bits are set before the first run
+    virtual tuva::DateTime GetLastUpdateTime() = 0;  // when it ended; invalid before the first run
     // Both functions lock the product's states.
     virtual bool IsUpdateRunning() = 0;
     virtual void SetUpdateRunning(bool running) = 0;
