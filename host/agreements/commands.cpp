@@ -86,7 +86,7 @@ void Answer(Console& console, std::string_view id, bool accepted) {
     // Saving can also fail with this code. But then the agreement is revoked until the product stops.
     const bool refused =
         result == tuva::eAccessDenied && !accepted && Service(console)->IsAgreementAccepted(id) == tuva::sOk;
-    Require(!refused, "the change was not confirmed");
+    Require(!refused, "the change wasn't confirmed");
     Require(result, "this change can't be saved");
     if (!accepted && id == kMyNorvane) LeavePortal(console);
 }
@@ -108,8 +108,8 @@ void SayOrChangeEula(Console& console, Arguments arguments) {
 }  // namespace
 
 extern const Command kListAgreements{
-    "agreements", "", "List the agreements and your answers", ListAgreements,
-    "Each line shows the version, your answer, and the file with the text in the product's language."};
+    "agreements", "", "List the agreements and the user's answers", ListAgreements,
+    "Each line shows the version, the user's answer, and the file with the text in the product's language."};
 extern const Command kChangeAgreement{
     "agreements",
     "accept|revoke ID",

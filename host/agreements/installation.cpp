@@ -48,8 +48,8 @@ void StageEula(winapi::Registry& registry) {
     registry.SetNumber(key, Wide(AgreementsValueName), 1);
 }
 
-// Deletes staged answers that are older than a revocation. They remain if clearing them failed, or was lost
-// in a damaged registry.
+// Deletes staged answers that are older than a revocation. An earlier start leaves them if clearing them
+// failed, or was lost in a damaged registry.
 void DropStagedBeforeRevocation(licensing::agreements::IAgreementsManager& manager) {
     winapi::Registry& registry = winapi::Machine::Current().registry();
     tuva::vector_t<AgreementAcceptanceFact> answers;

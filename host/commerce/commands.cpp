@@ -113,7 +113,7 @@ std::uint32_t ToProductCode(const std::string& word) {
     std::uint32_t code = 0;
     const char* const end = word.data() + word.size();
     const auto [rest, error] = std::from_chars(word.data(), end, code);
-    Require(error == std::errc() && rest == end, word + " is not a product code");
+    Require(error == std::errc() && rest == end, word + " isn't a product code");
     return code;
 }
 

@@ -179,7 +179,7 @@ std::string WordFailure(SendResult result, bool isSent) {
         case SendResult::InsufficientDiskSpace:
             return "there isn't enough disk space";
         default:
-            return isSent ? "the files could not be sent" : "the file can't be written";
+            return isSent ? "the files couldn't be sent" : "the file can't be written";
     }
 }
 

@@ -63,9 +63,10 @@ constexpr Command kCommands[] = {
      "--help).",
      kMayPrompt},
     {"reports", "pack FILE", "Pack the files into an archive instead of sending them", PackReports,
-     "The user must have the right to write to that folder.", kMayPrompt},
+     "Example: \"reports pack C:\\Users\\User\\report.zip\". The user must have write access to the folder.",
+     kMayPrompt},
     {"reports", "traces", "Pack the traces for support", PackTraces,
-     "The archive is created on the user's desktop. This command needs the user interface."},
+     "The archive is created on the user's desktop."},
 };
 
 }  // namespace

@@ -75,7 +75,7 @@ void ListContent(Console& console, Arguments arguments) {
 constexpr Command kCommands[] = {
     {"content", "TYPE [update]", "List the vendor's content for this installation", ListContent,
      "TYPE is news, config, or the ID of a type. Each item is a line of JSON.\n"
-     "\"update\" first asks the server, unless the network is metered. The server is\n"
+     "\"update\" first asks the server, unless the connection is paid. The server is\n"
      "https://ipm.norvane.example/index.json; to provide it, use Route in host.ini (see --help)."},
 };
 

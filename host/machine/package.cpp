@@ -24,7 +24,7 @@ namespace {
 
 using namespace std::chrono_literals;
 
-// Accepts "+2h", "+30m", or "+10s".
+// Accepts "+1d", "+2h", "+30m", and "+10s".
 winapi::Ticks100ns ParseDuration(std::string_view text) {
     std::int64_t number = 0;
     if (text.starts_with('+')) text.remove_prefix(1);

@@ -119,7 +119,7 @@ constexpr Option kOptions[] = {
 
 constexpr Command kCommands[] = {
     {"settings", "export FILE", "Export the settings to a file on the machine", Export,
-     "Example: settings export C:\\Users\\User\\Desktop\\my.cfg. The file contains no passwords and no "
+     "Example: \"settings export C:\\Users\\User\\Desktop\\my.cfg\". The file contains no passwords and no "
      "stored data.",
      kMayPrompt},
     {"settings", "import FILE", "Import the settings from a file on the machine", Import,

@@ -69,8 +69,8 @@ void LimitTraffic(Console& console, Arguments arguments) {
         Require(tasks.SetProfileInfo("Product", blob, 0));
     });
     AwaitNotice(console);
-    console.Say(limit ? "The limit is on, but none of the product's tasks avoids paid connections."
-                      : "The limit is off: paid connections are used like free ones.");
+    console.Say(limit ? "The limit is on, but it applies to none of the product's tasks."
+                      : "The limit is off.");
 }
 
 void CheckHosts(Console& console, Arguments arguments) {

@@ -87,7 +87,7 @@ void DefineSettings(Host& host) {
          .clsid = kProxySettingsProviderClass,
          .defaults = tuva::any_struct_t(ProxySettings()),
          .isUsersChoice = true,
-         // Otherwise, it would be decrypted for any proxy in the file.
+         // Otherwise, the product would decrypt an imported password for any proxy in the file.
          .restore = Restore<ProxySettings>([](auto& imported, const auto&) { imported.password.clear(); })},
         &IProxySettingsInput::SetProxySettings, &IProxySettingsAccess::OnProxySettingsChanged);
     host.services->Define(Named(kProxyDetectorService, tuva::any_struct_t(ProxySettingsProviderSettings())));

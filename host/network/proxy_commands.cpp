@@ -47,7 +47,7 @@ Proxies::Address ReadAddress(std::string_view word, const std::string& orElse) {
 }
 
 void SetManualProxy(ProxySettings& settings, std::string_view word) {
-    const Proxies::Address proxy = ReadAddress(word, "off, system");
+    const Proxies::Address proxy = ReadAddress(word, "off, system,");
     // A saved login must not reach another proxy.
     if (NameOf({proxy.host}) != NameOf({settings.host})) {
         settings.userName = settings.password = {};

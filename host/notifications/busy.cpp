@@ -13,7 +13,7 @@ void TellWhatTheUserDoes(Console& console, Arguments arguments) {
     tuva::IServiceLocator& product = *console.host.locator;
     tuva::vector_t<UiSessionInfo> uis;
     Require(tuva::Get<pp::IUiSessionsProvider>(product)->GetUiSessions(uis));
-    Require(!uis.empty(), "the user interface isn't running");
+    Require(!uis.empty(), "this command needs the user interface; \"ui on\" starts it");
     const auto activities = tuva::Get<IUserActivities>(product);
     for (const UiSessionInfo& ui : uis) {
         Require(activities->UpdateImportantActivity(ui.guiId, ActivityKind::Game, arguments[0] == "game"));

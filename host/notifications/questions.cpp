@@ -71,7 +71,7 @@ extern const Command kAsk{"ask", "TEXT...", "Ask the user a question, as the pro
                           "Without a user interface, the question waits until one starts."};
 extern const Command kAnswer{
     "answer", "[TEXT...]", "Answer the open prompt or question", Answer,
-    "A prompt is answered before a question. A question that doesn't take any text shows what it expects."};
+    "A prompt is answered before a question. A question that accepts only certain words shows them."};
 extern const Command kRefuse{"refuse", "", "Refuse the open prompt or question", Refuse};
 
 }  // namespace host::notifications

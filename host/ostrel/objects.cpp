@@ -7,7 +7,7 @@ namespace host {
 using namespace ost;
 using ost::error_t;
 
-// A call to a receiver. False if the subscription has ended in the meantime.
+// A call to a receiver. Converts to false if the subscription has already ended.
 class Objects::Call {
 public:
     Call(Objects& objects, const Subscription& subscription)

@@ -12,8 +12,8 @@ using ost::error_t;
 
 namespace {
 
-// A schedule doesn't start a task again right after a refused start or the end of a run: until the module has
-// processed the end on its own thread, it plans by the previous run.
+// Seconds before a schedule may start a task again after an attempt or a run. Until the module has processed
+// the end of a run on its own thread, it plans the next one by an earlier run.
 constexpr std::int64_t kPauseAfterAttempt = 60;
 constexpr std::int64_t kLongestStartDelay = 100 * 365 * 24 * 60;  // minutes; prevents an overflow
 

@@ -28,7 +28,7 @@ Suite& InstalledSuite(Console& console) {
 
 // Describes the suite as the product sees it.
 std::string Describe(Console& console) {
-    if (!IsInstalled(vx_product::id::Hux)) return "not installed";  // the product may know another one
+    if (!IsInstalled(vx_product::id::Hux)) return "not installed";  // even if the product found Velto
     tuva::IServiceLocator& locator = *console.host.locator;
     const auto controller = tuva::Get<ICompatibleBaseProductController>(locator);
     BaseProductInfo info;
@@ -102,7 +102,7 @@ void SayWhetherTheUserIsBusy(Console& console, Arguments arguments) {
     const vesp::UserImportantActivityInfo activity{
         static_cast<std::uint64_t>(product_platform::UiSessionId::Any), arguments[1] == "on"};
     Suite& suite = InstalledSuite(console);
-    Require(suite.IsProductRegistered(), "the suite is not connected");
+    Require(suite.IsProductRegistered(), "the suite isn't connected");
     Require(suite.CallProduct([&](vesp::IVespFacade& product) {
         return product.OnCompoundEvent(vesp::SuiteEvent::UserImportantActivity,
                                        tuva::any_struct_t(activity).view());

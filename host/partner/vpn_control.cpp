@@ -37,7 +37,7 @@ private:
 
 result_t Control(Console& console, Suite& suite,
                  const std::function<result_t(InterfacePtr<IVpnControl>)>& order) {
-    Require(suite.IsProductRegistered(), "the suite is not connected");
+    Require(suite.IsProductRegistered(), "the suite isn't connected");
     const auto call = [&](IVespFacade& product) {
         InterfacePtr<IVpnControl> vpn;
         InterfacePtr<IVpnStateSubscription> states;  // subscribed until the controller is released
@@ -55,7 +55,7 @@ result_t Control(Console& console, Suite& suite,
         winapi::Sleep(100);
     }
     const result_t result = answer.get();
-    Require(result != eRegionIsNotAvailable, "the region is not available");
+    Require(result != eRegionIsNotAvailable, "the region isn't available");
     Require(result);
     return result;
 }

@@ -1,5 +1,5 @@
-// Calls change the status immediately. Events and later statuses go through one queue. So a sink that
-// receives a status finds the client in it, unless another call has followed.
+// Calls change the status immediately. Events and later statuses go through one queue. So when a sink is
+// notified of a status, it is still the current one, unless another call has followed.
 #include "host/portal/portal_client.h"
 
 #include "host/framework/call.h"

@@ -10,7 +10,7 @@ namespace {
 template <class Function>
 void Find(void* library, const char* name, Function*& function) {
     function = reinterpret_cast<Function*>(dlsym(library, name));
-    if (!function) throw std::runtime_error(std::string("the module does not export ") + name);
+    if (!function) throw std::runtime_error(std::string("the module doesn't export ") + name);
 }
 
 }  // namespace

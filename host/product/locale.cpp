@@ -28,7 +28,7 @@ void RunLocale(Console& console, Arguments arguments) {
     if (!arguments.empty()) {
         const tuva::result_t result = tuva::Get<IProductLocaleControl>(locator)->SetLocale(arguments[0]);
         if (result == tuva::eUnexpected)
-            throw std::runtime_error("the product doesn't support " + arguments[0] + ", only " +
+            throw std::runtime_error("unknown language \"" + arguments[0] + "\"; the choices are " +
                                      Languages(console.host));
         Require(result, "this change can't be saved");
     }

@@ -79,7 +79,7 @@ const Command kCommands[] = {kLocale, kShortcuts, kParameter, kOtherProducts};
 constexpr StatusLine kStatus[] = {
     {"Product", ProductOf, 10},
     {"State", LifecycleOf, 20},
-    {"Raised", RaisedStates, 25},
+    {"Alerts", RaisedStates, 25},
     {"Language", LanguageOf, 30},
     {"Logics", [](Console& console) { return std::to_string(console.host.CountLogics()); }, 40},
 };

@@ -17,7 +17,7 @@ void SayParameter(Console& console, Arguments arguments) {
                                                         : resolver->ResolveUrlParameter(name, value);
     if (tuva::text::EqualsIgnoreCase(name, u"token"))
         return console.Say(Succeeded(result) && !value.empty() ? "There is a token." : "There is no token.");
-    Require(result != tuva::eNotFound, "unknown parameter " + arguments[0]);
+    Require(result != tuva::eNotFound, "unknown placeholder " + arguments[0]);
     Require(result, "the value can't be read");
     console.Say(value.empty() ? "The value is empty." : tuva::text::Utf16ToUtf8(value));
 }

@@ -199,7 +199,7 @@ constexpr Command kCommands[] = {
      "The product reads the offer at the end of the updater's next run (\"task Updater start\").\n"
      "The offer is in tfucfg.xms in the product's data folder, as JSON with or without gzip compression."},
     {"newversion", "install", "Install the offered version, as the user would", Install},
-    {"newversion", "send|cancel", "Allow or refuse to send the logs of an installation", Answer},
+    {"newversion", "send|cancel", "Answer the question about sending installation logs", Answer},
 };
 
 }  // namespace

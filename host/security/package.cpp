@@ -100,10 +100,9 @@ void OpenConsole(Console& console) {
 
 constexpr Command kCommands[] = {
     {"password", "set LOGIN TEXT", "Protect the product with a password", SetPassword,
-     "This command needs the user interface. The product stores only a salted hash.\n"
-     "From then on, a prompt asks for the password before the product exits or settings change. Answer it "
-     "with\n"
-     "\"answer LOGIN TEXT\" or \"refuse\". A correct answer is valid for five minutes.",
+     "From then on, a prompt asks for the password before the product exits or settings change.\n"
+     "Answer it with \"answer LOGIN TEXT\" or \"refuse\". A correct answer is valid for five minutes.\n"
+     "The product stores only a salted hash.",
      kMayPrompt},
     {"password", "off", "Remove the password", RemovePassword, {}, kMayPrompt},
     {"password", "check [LOGIN TEXT]", "Check whether a user may change settings", CheckPassword,

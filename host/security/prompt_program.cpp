@@ -67,7 +67,7 @@ public:
     }
 
     result_t RequestSecureDesktopWithAdminPassword(std::int32_t& verdict, bool) override {
-        return Ask("Enter the password of an administrator of Windows", kCredentials, verdict,
+        return Ask("Enter the password of a Windows administrator", kCredentials, verdict,
                    [&](const Services& product, Arguments words) {
                        const tuva::PasswordAnswer typed = ReadLogin(host_, words);
                        return product.administrators->CheckAdminCredentials(typed.login, typed.password);

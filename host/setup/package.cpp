@@ -22,7 +22,7 @@ void MakeSetup(Console& console, Arguments arguments) {
         const std::size_t border = word.find('=');
         const std::string name = word.substr(0, border);
         Require(border != word.npos && std::ranges::count(kSettings, name),
-                "\"" + word + "\" is not a setting of a setup");
+                "unknown setting \"" + word + "\"; \"help setup\" lists the settings");
         image.values[name == "name" ? kProductName : name] = word.substr(border + 1);
     }
     const std::string bytes = updater::SignImage(winapi::MakeImageFile(image));

@@ -101,7 +101,7 @@ std::string DescribeTroubleshooter(Console& console) {
 }
 
 constexpr Command kCommands[] = {
-    {"support", "", "Start the troubleshooter", ShowInitialScreen, "This command needs the user interface."},
+    {"support", "", "Start the troubleshooter", ShowInitialScreen},
     {"support", "start|stop|close", "Start or stop a session, or close the troubleshooter", UseTroubleshooter,
      "A session writes traces, continues after a reboot, and lasts at most twelve hours.\n"
      "Its logs are deleted when it ends."},

@@ -107,7 +107,7 @@ const Command kCommands[] = {
     kTheme,
     {"tasks", "", "List the product's tasks", ListTasks},
     {"task", "NAME start|stop|on|off", "Start or stop a task, or turn it on or off", ChangeTask,
-     "Example: \"task Updater off\". This command needs the user interface.", kMayPrompt},
+     "Example: \"task Updater off\".", kMayPrompt},
     {"task", "NAME fail", "Make a running task fail", FailTask},
     {"exit", "", "Exit the product, as the user would", Exit, {}, kMayPrompt},
 };

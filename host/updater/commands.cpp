@@ -158,7 +158,7 @@ Lines DescribePatches(Host& host) {
             return package && package->revision.starts_with(code);
         };
         if (std::ranges::none_of(installed, isIt))
-            lines.push_back(NameOf(package, name) + " is not installed");
+            lines.push_back(NameOf(package, name) + " isn't installed");
     }
     Require(step, "the patch folder can't be read");
     return lines;

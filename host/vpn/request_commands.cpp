@@ -230,7 +230,7 @@ const Command kProvider{
     "The providers are SdWanGlobal, SdWanRu, Pango, and RuvuVpn. Setting a provider accepts its statement.\n"
     "The product uses the provider if the servers offer it."};
 const Command kVpn{"vpn", "[drop | NAME VALUE]",
-                   "Show the VPN client's settings and orders, or change the simulated VPN", ChangeClient,
+                   "Show what the product told the VPN client, or change the simulated VPN", ChangeClient,
                    "Examples: \"vpn regionsRequests.error 0xA0010006\", \"vpn connectFailure null\",\n"
                    "\"vpn providers [{'provider':1}]\". NAME is a setting in vpn.json. The change lasts "
                    "until the product stops.\n"

@@ -70,7 +70,7 @@ std::string Ask(const InsecureWiFiDecision& question) {
 }
 
 void Answer(InsecureWiFiDecision& question, Arguments words) {
-    Require(Fits(kAnswers, words), std::string("expected ") + kAnswers);
+    Require(Fits(kAnswers, words), std::string("this question expects: answer ") + kAnswers);
     question.userChoice = words[0] == "start" ? 0 : 1;
     question.remember = words.size() > 1;
 }

@@ -178,7 +178,7 @@ TEST_F(AgreementsTest, DistinguishesDeniedStorageAccessFromRefusedPrompts) {
     Run("agreements accept Zeph");
     Run("password set anna secret");
     EXPECT_THAT(Run("agreements revoke Zeph"), HasSubstr("Prompt: "));
-    EXPECT_THAT(Run("refuse"), HasSubstr("the change was not confirmed"));
+    EXPECT_THAT(Run("refuse"), HasSubstr("the change wasn't confirmed"));
 }
 
 TEST_F(AgreementsTest, TracesAMissingStatisticsTask) {

@@ -48,7 +48,7 @@ TEST_F(NetworkTest, DetectsTheNetworkAndInternetAccess) {
     EXPECT_THAT(Run("status"), HasSubstr("Network:  connected, without Internet access\n"));
     EXPECT_EQ(Run("proxy"), "The product uses no proxy.\n");
     for (const char* bad : {"proxy gate", "proxy gate:0", "proxy :80", "proxy gate:65536", "proxy gate:80x"})
-        EXPECT_THAT(Run(bad), HasSubstr("proxy: expected off, system or a host with its port")) << bad;
+        EXPECT_THAT(Run(bad), HasSubstr("proxy: expected off, system, or a host with its port")) << bad;
 }
 
 TEST_F(NetworkTest, AsksForAProxyLoginUntilItIsSaved) {

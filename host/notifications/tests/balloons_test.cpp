@@ -68,7 +68,7 @@ TEST_F(BalloonsTest, HoldsBalloonsWhileTheUserIsBusy) {
         EXPECT_EQ(Run("busy off"), "The product may disturb the user.\n" + kHello);
     }
     Run("ui off");
-    EXPECT_EQ(Run("busy game"), "busy: the user interface isn't running\n");
+    EXPECT_EQ(Run("busy game"), "busy: this command needs the user interface; \"ui on\" starts it\n");
 }
 
 }  // namespace

@@ -9,7 +9,7 @@ using LocaleTest = ProductTest;
 TEST_F(LocaleTest, TranslatesTheStartMenuWhenTheLanguageChanges) {
     Start();
     const std::string english = Run("shortcuts");
-    EXPECT_EQ(Run("locale it"), "locale: the product doesn't support it, only en-US, de, fr\n");
+    EXPECT_EQ(Run("locale it"), "locale: unknown language \"it\"; the choices are en-US, de, fr\n");
     EXPECT_EQ(Run("locale de-DE"), "The product's language is de.\n");
     Restart();
     EXPECT_THAT(Run("status"), HasSubstr("Language: de\n"));

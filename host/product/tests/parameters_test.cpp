@@ -45,7 +45,7 @@ TEST_F(ParametersTest, ResolvesEveryParameter) {
         {"InstallationType", "standalone"},
         {"PlatformValue", "Microsoft Windows 10"},
         {"token", "There is no token."},
-        {"Nothing", "param: unknown parameter Nothing"},
+        {"Nothing", "param: unknown placeholder Nothing"},
     };
     for (const auto& [words, answer] : cases)
         EXPECT_THAT(Run("param " + words), testing::MatchesRegex(answer + "\n")) << words;

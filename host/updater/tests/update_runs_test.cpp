@@ -52,7 +52,7 @@ TEST_F(UpdateRunsTest, RunsOnScheduleAndInstallsOnlyNeededComponents) {
     EXPECT_EQ(Said("updates", "Automatic"), "yes, 2 h after a success and 20 min after a failure");
     Run("clock +15m");
     EXPECT_EQ(Said("updates", "Last run"), "0 min ago, failed: can't connect");
-    EXPECT_EQ(Said("status", "Raised"), "SomeBasesNeedUpdate");
+    EXPECT_EQ(Said("status", "Alerts"), "SomeBasesNeedUpdate");
     EXPECT_EQ(NextRun(), "in 20 min, if the Internet is available");
     for (int minute = 0; minute < 39; ++minute) Run("clock +1m");
     EXPECT_EQ(TakeRuns(), 2);
@@ -61,7 +61,7 @@ TEST_F(UpdateRunsTest, RunsOnScheduleAndInstallsOnlyNeededComponents) {
     Offer(u"OTHER", {.name = u"other"}, "2");
     Run("clock +1m");
     EXPECT_EQ(Read(Base(u"wanted")) + Read(Base(u"other")), "1");
-    EXPECT_EQ(Said("status", "Raised"), "");
+    EXPECT_EQ(Said("status", "Alerts"), "");
     EXPECT_EQ(NextRun(), "in 2 h");
     EXPECT_EQ(TakeRuns(), 1);
 
@@ -90,7 +90,7 @@ TEST_F(UpdateRunsTest, WaitsForTheInternetUnlessAFolderProvidesUpdates) {
     Listen();
     Run("net off"), Run("clock +1h");
     EXPECT_EQ(TakeRuns(), 0);
-    EXPECT_EQ(Said("status", "Raised") + NextRun(), "due, if the Internet is available");
+    EXPECT_EQ(Said("status", "Alerts") + NextRun(), "due, if the Internet is available");
     Run("net on");
     EXPECT_EQ(TakeRuns(), 1);
 
@@ -277,7 +277,7 @@ TEST_F(UpdateRunsTest, NeverRunsWithoutASchedule) {
     Run("clock +1d");
     EXPECT_EQ(TakeRuns(), 0);
     EXPECT_EQ(Said("updates", "Automatic") + ", " + NextRun(), "no, not scheduled");
-    EXPECT_EQ(Said("status", "Raised"), "UpdateNotAuto");
+    EXPECT_EQ(Said("status", "Alerts"), "UpdateNotAuto");
 }
 
 // --- Updates from a server

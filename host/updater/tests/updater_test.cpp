@@ -36,7 +36,7 @@ TEST_F(UpdateTest, InstallsSignedPatchesOnceAndUnsignedOnesNever) {
     Run("publish patch 1.0.2 unsigned");
     EXPECT_EQ(Update(), tuva::sOk);
     const auto patches = AllOf(ContainsRegex("History: +updated since the installation"),
-                               ContainsRegex("Patch: +1.0.1 is installed\nPatch: +1.0.2 is not installed\n"));
+                               ContainsRegex("Patch: +1.0.1 is installed\nPatch: +1.0.2 isn't installed\n"));
     EXPECT_THAT(Run("updates"), AllOf(patches, ContainsRegex("Patches: +patches installed")));
     for (int run = 0; run < 2; ++run) {
         EXPECT_EQ(Update(), tuva::sOk);

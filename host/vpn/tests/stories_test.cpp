@@ -180,7 +180,7 @@ struct VpnStoriesTest : ProductTest, testing::WithParamInterface<Story> {};
 INSTANTIATE_TEST_SUITE_P(Stories, VpnStoriesTest, testing::ValuesIn(kStories),
                          [](const auto& story) { return std::string(story.param.name); });
 
-TEST_P(VpnStoriesTest, Holds) {
+TEST_P(VpnStoriesTest, PrintsTheExpectedOutput) {
     Start();
     Run("events on");
     for (const auto& [command, says, never] : GetParam().lines) {

@@ -158,7 +158,7 @@ protected:
         script_.Take();
     }
 
-    // When the host's clock sleeps again, everything that was due has happened.
+    // Returns when everything due has happened, and the task manager's thread sleeps again.
     void Advance(winapi::Ticks100ns by) {
         machine_.clock().AwaitSleepers(1);
         machine_.clock().Advance(by);

@@ -243,7 +243,7 @@ TEST_F(PromptsTest, AsksForAConfirmationOrAnAdministratorsPassword) {
     for (const auto& [reply, approved] :
          {std::pair("answer bob one", false), {"answer eve one", false}, {"answer eve two", true}}) {
         auto request = Request(2, Reason::SendErrorReport, Mode::AdminPassword);
-        Await("administrator of Windows");
+        Await("Windows administrator");
         Run(reply);
         EXPECT_EQ(GetInTime(std::move(request)), approved) << reply;
     }

@@ -35,7 +35,7 @@ TEST_F(WifiProtectionTest, AsksInAnInsecureNetworkAndRemembersTheAnswer) {
     EXPECT_THAT(Run("status"), HasSubstr("Wi-Fi:    Protection is stopped by settings\n"));
     EXPECT_THAT(Run("wifi protect ask"), HasSubstr("Protection is running.\n"));
     EXPECT_THAT(Run("wifi join Cafe open"), AllOf(HasSubstr("Cafe is connected: Public, insecure"), kAsks));
-    EXPECT_EQ(Run("answer maybe"), "answer: expected start|ignore [remember]\n");
+    EXPECT_EQ(Run("answer maybe"), "answer: this question expects: answer start|ignore [remember]\n");
     EXPECT_THAT(Run("answer start remember"), HasSubstr("VPN: Connecting to the optimal location.\n"));
     EXPECT_THAT(Run("clock +1s"),
                 AllOf(HasSubstr("VPN: Connected to "),
@@ -132,7 +132,7 @@ TEST_F(WifiProtectionTest, StopsWhileTheSuiteForbidsProtection) {
     EXPECT_THAT(Run("wifi join Cafe open"), kAsksNothing);
     EXPECT_THAT(Restart() + Settle(), kAsksNothing);
     EXPECT_THAT(Run("partner stop"), kAsks);
-    EXPECT_EQ(Run("partner connect"), "partner: the suite is not connected\n");
+    EXPECT_EQ(Run("partner connect"), "partner: the suite isn't connected\n");
 }
 
 TEST_F(WifiProtectionTest, ConnectsAndDisconnectsForTheSuite) {
@@ -142,7 +142,7 @@ TEST_F(WifiProtectionTest, ConnectsAndDisconnectsForTheSuite) {
                                                          "The VPN is on.\n"));
     EXPECT_EQ(Vpn().scenario, vesp::ConnectionScenario::StartFromOtherProduct);
     EXPECT_EQ(RunLong("partner connect"), "The product doesn't start a new connection.\n");
-    EXPECT_EQ(RunLong("partner connect fr"), "partner: the region is not available\n");
+    EXPECT_EQ(RunLong("partner connect fr"), "partner: the region isn't available\n");
     EXPECT_THAT(RunLong("partner connect de"), HasSubstr("\"connected, de\".\nThe VPN is on.\n"));
     EXPECT_THAT(RunLong("partner disconnect"), HasSubstr("The partner suite is notified: \"disconnected\".\n"
                                                          "The VPN is off.\n"));
@@ -172,7 +172,7 @@ struct WifiStories : WifiProtectionTest, testing::WithParamInterface<Story> {
     }
 };
 
-TEST_P(WifiStories, Holds) {
+TEST_P(WifiStories, PrintsTheExpectedOutput) {
     Start();
     std::string said;
     for (const char* command : GetParam().commands) said = Live(command);

@@ -21,8 +21,8 @@ public:
 
     // Starts the product, then its user interface. On failure, prints the reason and returns false.
     bool Start();
-    // Runs one line, and reports failures like Start. If a command waits at a prompt, the line that ends it
-    // returns its result.
+    // Runs one line, and reports failures like Start. Returns true for a command that waits at a prompt; the
+    // line that ends it also returns its result.
     bool Run(std::string_view line);
     void Stop();  // first the prompts, then the user interface, and the product
 

@@ -24,8 +24,8 @@ class Prompts {
 public:
     explicit Prompts(std::shared_ptr<Voice> voice) : voice_(std::move(voice)) {}
 
-    // Waits for the answer. Returns nothing if the prompt was refused or withdrawn. Throws on the console's
-    // thread.
+    // Waits for the answer. Returns nothing if the prompt was refused or withdrawn. Throws if called on the
+    // console's thread.
     std::optional<std::vector<std::string>> Ask(const Prompt& prompt);
 
     // --- Only on the console's thread

@@ -1,4 +1,4 @@
-// How the host stores data:
+// The host's rules for stored data:
 //
 // - A failed read doesn't mean that the file is missing.
 // - A write is complete or doesn't happen. A change that returns a failure hasn't happened.

@@ -8,9 +8,9 @@
 
 namespace host::partner {
 
-// Hux, Velto, and Marlo get a folder with libraries and an entry in Windows Installer, and Hux a running
-// service. The key that the product watches is created last, and deleted before the folder; other products
-// have only this key.
+// Hux, Velto, and Marlo get a folder with libraries and an entry in Windows Installer; Hux also gets a
+// running service. The key that the product watches is created last, and deleted before the folder. Other
+// products have only this key.
 void Install(World& world, vx_product::id product);
 void Remove(World& world, vx_product::id product);
 bool IsInstalled(vx_product::id product);

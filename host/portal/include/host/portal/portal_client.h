@@ -47,7 +47,7 @@ public:
     tuva::result_t Resume() override { return SetPaused(false); }
     tuva::result_t Pause() override { return SetPaused(true); }
 
-    // --- For its other services. Steps run on the client's thread, in order with its events.
+    // --- For the portal's other services. Steps run on the client's thread, in order with its events.
     void Soon(Step step);
     void Later(Step step);                                                  // when the portal's answer is due
     tuva::InterfacePtr<tolk::IOperationController> Operate(Step callBack);  // the same, but can be canceled

@@ -72,8 +72,8 @@ public:
     // Only for prompt hosts.
     tuva::result_t OpenPromptServices(PromptServices& services) const;
 
-    // The token represents the login, or without a login, the caller's Windows user. It checks passwords as
-    // slowly as all others.
+    // The token represents the login, or without a login, the caller's Windows user. It delays the result of
+    // a wrong password.
     struct Shell {
         tuva::InterfacePtr<product_platform::IShellServiceFacade> facade;
         tuva::InterfacePtr<huxwend_common::authentication::IAuthenticationToken> token;
