@@ -37,8 +37,6 @@ constexpr Variable kVariables[] = {
     {u"LocalizationList", u"en-US;de;fr"},
     {u"LocalizationAuto", u"1"},
 
-    {u"DumpServerConfigUrl", u"https://dumps.norvane.example/config"},
-    {u"TechnicalSupportUploadUrl", u"https://support.norvane.example/upload"},
 };
 
 std::string ProductOf(Console& console) {
