@@ -101,7 +101,7 @@ private:
     result_t GetSetupEnvVars(detail::EnvironmentMap& variables) const;
 
     string16_t ResolveUrl(std::u16string_view url);
-    result_t DownloadSetup(std::u16string_view url, std::uint32_t& status);
+    void DownloadSetup(std::u16string_view url, std::uint32_t& status);
     result_t DownloadDistrItem(std::uint32_t item, std::uint32_t& status, std::uint32_t& errorCode,
                                bool isBeta);
     std::shared_ptr<FileDownloader> CreateDownloader();
@@ -203,17 +203,11 @@ std::shared_ptr<FileDownloader> SetupProcessWrapper::CreateDownloader() {
     return running_.downloader;
 }
 
-result_t SetupProcessWrapper::DownloadSetup(std::u16string_view url, std::uint32_t& status) {
+void SetupProcessWrapper::DownloadSetup(std::u16string_view url, std::uint32_t& status) {
     status = kNoDownloadStatus;
     const string16_t path = GetSetupExePath(), resolved = ResolveUrl(url);
     Check(!resolved.empty());
     CreateDownloader()->Download(resolved, path, status);
-    if (status != kDownloaded) return sOk;
-    std::uint64_t size = 0;
-    std::ignore = filesystem::GetFileSize(path, size);
-    const std::scoped_lock lock(mutex_);
-    setupInfo_.distrSize = size;
-    return sOk;
 }
 
 result_t SetupProcessWrapper::DownloadVerInfo(std::u16string_view url, bool setupPresent,
@@ -223,9 +217,15 @@ result_t SetupProcessWrapper::DownloadVerInfo(std::u16string_view url, bool setu
         // An earlier download may have been deleted or changed since.
         const string16_t program = GetSetupExePath();
         if (!setupPresent || !filesystem::HoldProtectedFolderOf(program) || !verifier_.VerifyFile(program)) {
-            const result_t result = DownloadSetup(url, status);
-            if (Failed(result) || status != kDownloaded) return result;
+            DownloadSetup(url, status);
+            if (status != kDownloaded) return sOk;
             distrUrl_ = url;
+        }
+        std::uint64_t size = 0;
+        std::ignore = filesystem::GetFileSize(program, size);
+        {
+            const std::scoped_lock lock(mutex_);
+            setupInfo_.distrSize = size;
         }
         return DownloadDistrItem(ItemRequestMsg::kVersionInfo, status, errorCode, isBeta);
     });

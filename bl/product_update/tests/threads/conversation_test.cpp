@@ -130,6 +130,20 @@ TEST_F(ConversationTest, ConvertsSetupAnswersToDownloadStatuses) {
     }
 }
 
+TEST_F(ConversationTest, ReportsTheSizeOfNewAndReusedSetups) {
+    Play([](Client& setup) {
+        setup.Await(ItemRequestMsg::kId);
+        setup.Send(4, Numbers({0, 0}));
+    });
+    for (const bool present : {false, true}) {
+        const auto wrapper = MakeWrapper();
+        EXPECT_EQ(Fetch(*wrapper, present), sOk);
+        SetupInfo info;
+        wrapper->GetSetupInfo(info);
+        EXPECT_EQ(info.distrSize, kSetup.size());
+    }
+}
+
 TEST_F(ConversationTest, StartsOnlySignedSetups) {
     Play([](Client& setup) {
         setup.Await(ItemRequestMsg::kId);
