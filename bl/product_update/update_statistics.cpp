@@ -199,7 +199,7 @@ result_t UpdateStatistics::SendState(ProductUpdateState state, std::string_view 
 
 void UpdateStatistics::SendFailedOperation() {
     const string16_t name = values_.tfuFailedOpName;
-    if (name.empty()) return;
+    if (name.empty() || content_.IsOemScenario()) return;
     const std::int32_t number = values_.tfuFailedSubOpNum, code = values_.tfuFailedSubOpErrCode;
     TUVA_TRACE(tracer_, 700) << "SendTfuFailedOperationStat, operation: " << name << ", op number: '"
                              << number << "', err code: " << Result(static_cast<std::uint32_t>(code));

@@ -80,6 +80,7 @@ TEST_F(UpdateStatisticsTest, ReportsAFinalStateOnce) {
 TEST_F(UpdateStatisticsTest, SendsNothingInTheOemScenario) {
     values.oemContentCachedEtag = "1";
     values.state = WaitConflictTasks;
+    values.tfuFailedOpName = u"copy";
     statistics.CompleteStartup();
     statistics.Send({.step = UpdateStep::Announced});
     statistics.SendDeferred(true);
