@@ -37,7 +37,6 @@ struct InfraRequests::Request {
     void End(Ticket ticket) {
         unanswered.erase(ticket);
         isInFlight = false;
-        if (patience) patience->Cancel();
     }
 
     const Kind kind;
@@ -233,6 +232,7 @@ void InfraRequests::Complete(Request& request, Ticket ticket) {
     std::scoped_lock lock(request.lock);
     TUVA_TRACE(tracer(), 700) << GetName(request.kind) << " request successfully completed";
     request.End(ticket);
+    if (request.patience) request.patience->Cancel();
     if (request.scheduler) request.scheduler->Reset();
 }
 
@@ -242,6 +242,8 @@ void InfraRequests::Fail(Request& request, Ticket ticket, result_t error) {
     std::ignore = tuva::Guarded(tracer(), [&] {
         std::scoped_lock lock(request.lock);
         request.End(ticket);
+        // A newer call keeps its time limit.
+        if (request.patience && ticket == request.lastTicket) request.patience->Cancel();
         if (!request.scheduler) CreateScheduler(request);
         retryScheduled = IsRetryable(error) && request.scheduler->TryToScheduleRequest();
     });

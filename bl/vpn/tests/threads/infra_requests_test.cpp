@@ -65,6 +65,7 @@ struct Spy final : tuva::Implements<tuva::IVpnServiceClient> {
     result_t RequestProfileRegions(const tuva::string8_t& profile, tuva::IRegionsResultSink* sink,
                                    Request& request) override {
         if (beforeRegions) beforeRegions();
+        if (keptSink) *keptSink = InterfacePtr(sink);
         return Note(profile, real->RequestProfileRegions(respelt.value_or(profile), sink, request), request);
     }
     result_t RequestAvailableProfiles(tuva::IProfilesResultSink* sink, Request& request) override {
@@ -94,6 +95,7 @@ struct Spy final : tuva::Implements<tuva::IVpnServiceClient> {
     Log asked, cancelled;
     std::optional<tuva::string8_t> respelt;
     std::function<void()> beforeRegions;
+    InterfacePtr<tuva::IRegionsResultSink>* keptSink = nullptr;
 };
 
 struct InfraRequestsTest : ServersTest {
@@ -256,6 +258,23 @@ TEST_F(InfraRequestsTest, ReplacesAHangingRetryWhenTheInternetReturns) {
     client->AnswerHeldRequests();
     EXPECT_THAT(Heard(answers), IsEmpty());
     EXPECT_EQ(tuva::ModuleObject::Count(), objects);
+}
+
+TEST_F(InfraRequestsTest, RepeatsAnUnansweredRequestAlthoughASupersededOneFails) {
+    SetFate({.error = kCouldntConnect});
+    ASSERT_EQ(Requester()->GetRegions(), sOk);
+    Settle();
+    SetFate({.held = true});
+    InterfacePtr<tuva::IRegionsResultSink> superseded;
+    spy->keptSink = &superseded;
+    Advance(50ms);
+    spy->keptSink = nullptr;
+    InternetReturns();
+    Advance(50ms);
+    EXPECT_EQ(superseded->OnError(tuva::Result(0x80000046)), sOk);
+    SetFate({});
+    Advance(5min);
+    EXPECT_THAT(answers->Take(), SizeIs(1));
 }
 
 TEST_F(InfraRequestsTest, CancelsRequestsInAFixedOrder) {
