@@ -55,13 +55,15 @@ bool Fits(std::string_view hash, std::string_view checksum) {
     return !hash.empty() && tuva::text::EqualsIgnoreCase(hash, checksum);
 }
 
-// Returns whether Windows could run or load the file, whatever its name is.
+// Returns whether Windows could run or load the file, whatever its name is. Unreadable files count as
+// programs, because a user can lock a file during this check.
 bool IsProgram(std::u16string_view path) {
     InterfacePtr<IIO> file;
+    const result_t opened = File::Open(path, kRead | kShareRead, Disposition::OpenExisting, file);
+    if (Failed(opened)) return !IsMissing(opened);
     char mark[2];
     std::uint32_t read = 0;
-    return Succeeded(File::Open(path, kRead | kShareRead, Disposition::OpenExisting, file)) &&
-           Succeeded(file->Read(mark, sizeof(mark), read)) && std::string_view(mark, read) == "MZ";
+    return Failed(file->Read(mark, sizeof(mark), read)) || std::string_view(mark, read) == "MZ";
 }
 
 // Returns true for files that control whom the product's programs trust and which library they load. Compares

@@ -10,6 +10,8 @@
 #include "testing/loopback_server.h"
 #include "testing/product/product_test.h"
 #include "tuva/text.h"
+#include "tuva/windows/handle.h"
+#include "winapi/files.h"
 #include "winapi/machine/accounts.h"
 #include "winapi/machine/clock.h"
 #include "winapi/machine/files.h"
@@ -139,6 +141,13 @@ TEST_F(UiUpdateTest, RequiresSignaturesForProgramsAndTrustedFiles) {
         EXPECT_THAT(Run("content config update"),
                     HasSubstr(name + " isn't signed by the publisher, or is damaged"));
         EXPECT_EQ(read(name), before) << name;
+    }
+    {  // a locked program can't be recognized
+        const tuva::windows::Handle lock(winapi::CreateFileW(
+            pathOf("helper.dat").c_str(), winapi::GENERIC_READ, 0, nullptr, winapi::OPEN_EXISTING, 0, {}));
+        update = {.newFiles = {{"helper.dat", "no program"}}};
+        Offer("first");
+        EXPECT_THAT(Run("content config update"), HasSubstr("helper.dat isn't signed by the publisher"));
     }
     update = {.newFiles = {{"helper.dat", signedProgram}, {"service.config", "new"}}};
     Offer("first");
