@@ -241,7 +241,7 @@ private:
 };
 
 struct Notices {
-    std::mutex mutex;  // held during `hear`, so that a listener can be destroyed
+    std::mutex mutex;  // also held while `hear` runs, so a listener is never destroyed during a call
     std::vector<std::pair<std::string, NoticeKind>> unheard;
     NoticeListener::Hear hear;
 };

@@ -380,7 +380,7 @@ private:
     std::vector<string8_t> alwaysIncludedProfiles_{kProductProfile, kProtectionProfile};
     Components alwaysUpdateComponents_;
 
-    // Of the latest run:
+    // State of the latest run:
     ProfileComponents profileComponents_;
     UpdateCategories updatingCategories_;
     std::set<string8_t> restartCandidates_;

@@ -131,7 +131,7 @@ AfterStop Serve(const Options& options, host::World& world, host::Terminal& term
     }
     for (; !commands.empty() && !terminal.IsInterrupted(); commands.pop_front())
         allWorked &= settled(console.Run(commands.front()));
-    if (console.prompts->HasCommand() && !hasPrompt) allWorked = false;  // nobody can answer its prompt
+    if (console.prompts->HasCommand() && !hasPrompt) allWorked = false;  // its prompt can't be answered
     if (!console.over && terminal.IsInterrupted()) allWorked &= console.Run("stop");
     console.Stop();
     showEvents = console.voice->showEvents;
