@@ -58,7 +58,7 @@ void Transfer(benchmark::State& state, bool upload) {
     }
     rusage usage;
     getrusage(RUSAGE_SELF, &usage);
-    state.counters["peak MB"] = usage.ru_maxrss / 1024.0;  // includes the server, with 4 MB of an upload
+    state.counters["peak MB"] = usage.ru_maxrss / 1024.0;  // includes the server, which keeps 4 MB of uploads
     state.SetBytesProcessed(state.iterations() * size);
 }
 BENCHMARK_CAPTURE(Transfer, Download, false)

@@ -55,7 +55,7 @@ struct Calculator : tuva::Implements<tuva::IApplicationIdCalculator> {
 };
 
 // Returns `count` protected applications in one group, each with a rule. The user's entries replace all
-// shipped ones, and every fourth has the name of the previous one, so the repair deletes half of them.
+// shipped ones. Every fourth has the name of the previous one, and the repair deletes both.
 ost::HipsSettings Hips(std::uint32_t count) {
     ost::HipsSettings hips;
     ost::HipsResource& group = hips.resources.children.emplace_back();

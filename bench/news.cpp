@@ -12,7 +12,7 @@ struct Product final : NewsFixture {
         Put<tuva::ITracer>(tuva::Make<tuva::testing::RecordingTracer>(0));
         Publish(Numbered(200));
         StartDelayed();
-        engine->Tell();  // news items are dated from now on
+        engine->Tell();  // after this event, requests also date the items
         Settle();
     }
     void Ask(const std::string& user) {

@@ -12,8 +12,8 @@ namespace {
 using tuva::windows::RegKey;
 
 constexpr std::uint8_t kSignature[] = {'V', 'X', 's', 'w'};
-// Registries must store everything that clients may send: two keys for each level, below those of the
-// profile.
+// Enough for every record that clients can send (`kBlobLevels`): each of its levels takes up to two keys,
+// below the keys of its profile.
 constexpr int kRegistryLevels = 256;
 
 std::u16string_view TakeName(std::u16string_view& path) {

@@ -1,4 +1,4 @@
-// The notification settings that a new installation stores for other parts of the framework.
+// The default settings flags, which the product stores only for other parts of the framework.
 #include <charconv>
 
 #include "ostrel/records/bl_settings.h"

@@ -39,7 +39,7 @@ enum class Privilege : DWORD {
 
 std::optional<Privilege> FindPrivilege(std::u16string_view name);  // "SeDebugPrivilege"
 
-// Privileges that a token holds, and which are enabled. Atomic, because threads share tokens.
+// The privileges that a token holds, and which of them are enabled. Atomic, because threads share tokens.
 class Privileges {
 public:
     Privileges() = default;

@@ -314,7 +314,7 @@ BOOL CertVerifyCertificateChainPolicy(std::uintptr_t policy, const CERT_CHAIN_CO
                X509_check_ip_asc(server, name.c_str(), 0) == 1;
     };
     const DWORD faults = chain->TrustStatus.dwErrorStatus;
-    // Unreachable issuers come last: callers may ignore only that error.
+    // Unreachable issuers come last, so that callers who ignore this error don't miss another.
     const std::pair<bool, DWORD> verdicts[] = {
         {faults & CERT_TRUST_IS_NOT_SIGNATURE_VALID, TRUST_E_CERT_SIGNATURE},
         {faults & CERT_TRUST_IS_UNTRUSTED_ROOT, CERT_E_UNTRUSTEDROOT},

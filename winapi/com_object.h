@@ -1,4 +1,4 @@
-// Creates the COM objects of this layer.
+// Error codes, apartments, and objects of COM and the Windows Runtime.
 #pragma once
 
 #include "winapi/com_base.h"

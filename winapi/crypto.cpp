@@ -321,7 +321,7 @@ constexpr std::size_t kPlainKey = sizeof(BLOBHEADER) + sizeof(DWORD);  // header
 constexpr std::size_t kOpaqueKey = kPlainKey + kSealSize;
 constexpr char kOpaquePurpose[] = "opaque key";
 
-// Lets OpenSSL access the numbers of an RSA blob in place. Both are little-endian.
+// Lets OpenSSL access the numbers of an RSA blob in place, which works because both use little-endian order.
 std::vector<OSSL_PARAM> RsaNumbers(BYTE* blob, DWORD bits, bool isPrivate) {
     static_assert(std::endian::native == std::endian::little);
     std::vector<OSSL_PARAM> numbers;

@@ -19,7 +19,7 @@
 
 namespace winapi {
 
-// Metadata of a file that Linux doesn't store.
+// A file's metadata that Linux doesn't store.
 struct FileExtra {
     DWORD attributes = 0;
     std::uint64_t created = 0;
@@ -59,13 +59,15 @@ struct DelayedMove {
     bool replace;
 };
 
-// Callers hold `mutex`, except for `Full` and `Touch`. Errors are Windows codes.
+// Callers hold `mutex`, except for `Full` and `Touch`. Returned errors are Windows codes, but `SetExtra` and
+// `Write` throw std::system_error.
 struct FileStore {
     using Path = std::filesystem::path;
 
     FileStore(const Path& folder, Store& disk, Clock& clock);
 
-    // Returns the absolute path with backslashes. Resolves "." and "..", except after \\?\.
+    // Returns the absolute path with backslashes. Resolves "." and "..", except in paths that begin with two
+    // backslashes.
     std::u16string Full(std::u16string_view path) const;
     LocatedFile Locate(std::u16string_view path) const;
     // Needed because native code may change a folder too fast for its timestamp to show it.

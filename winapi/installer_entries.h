@@ -1,4 +1,4 @@
-// Shared by the two halves of Windows Installer.
+// Functions that installer.cpp and installer_patches.cpp share.
 #pragma once
 
 #include "winapi/machine/modules.h"

@@ -94,7 +94,7 @@ std::u16string PatchesOf(std::u16string_view productKey) {
     return Parts().registry.GetText(productKey, u"Patches").value_or(u"");
 }
 
-// A patch counts once a product lists it, so the list is updated last.
+// A patch counts as applied as soon as a product lists it, so the products' lists are updated last.
 UINT Apply(std::u16string_view path) {
     const auto bytes = ReadFileOf(path);
     if (!bytes) return ERROR_PATCH_PACKAGE_OPEN_FAILED;

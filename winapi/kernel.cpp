@@ -192,7 +192,7 @@ namespace {
 // Errors without their own status are stored in the lower half of this one.
 constexpr DWORD kWindowsErrors = 0xC0070000;
 
-// If several statuses mean the same error, failing functions return the first one.
+// If several statuses mean the same error, `StatusOf` returns the first one.
 constexpr std::pair<DWORD, DWORD> kStatuses[] = {
     {0, 0},
     {0x80000005, ERROR_MORE_DATA},

@@ -107,14 +107,14 @@ struct Process : Waitable {
     bool IsSignalled(const ThreadState&) const override { return ended; }
 
     DWORD id = 0;
-    std::u16string path;  // path of the program
+    std::u16string path;
     std::u16string commandLine;
     std::u16string folder = u"C:\\Windows\\System32";
     Environment environment;
     std::shared_ptr<Token> token;
     std::uint64_t created = 0;
     std::atomic<bool> ended = false;
-    std::atomic<int> threads = 0;   // number of running threads
+    std::atomic<int> threads = 0;   // number of running threads that StartThread started
     DWORD exitCode = STILL_ACTIVE;  // guarded by the scheduler's lock
     std::mutex mutex;               // guards folder and environment
 };
@@ -161,7 +161,8 @@ public:
 
     std::mutex& mutex() { return mutex_; }
 
-    // Waits until `ready` returns true. Returns false on timeout. `lock` holds the scheduler's mutex.
+    // Waits until `ready` returns true. Returns false on timeout. Throws ProcessEnded if the thread `IsOver`.
+    // `lock` holds the scheduler's mutex.
     bool WaitUntil(std::unique_lock<std::mutex>& lock, std::optional<Ticks100ns> timeout,
                    const std::function<bool()>& ready);
     void WakeReady();  // call after a change, with the lock held
@@ -277,7 +278,7 @@ struct Machine::Parts {
 Machine::Parts& Parts();
 
 // Windows functions begin with one of these. Both count the call, run what a test put before it, and return
-// the error to fail with, or 0. `Enter` also throws ProcessEnded if the process has ended, so functions that
+// the error to fail with, or 0. `Enter` also throws ProcessEnded if the thread `IsOver`, so functions that
 // destructors call use `EnterClosing`.
 DWORD Enter(const char* function, std::u16string_view about = {});
 DWORD EnterClosing(const char* function);
@@ -329,7 +330,7 @@ struct ProcessStore {
     std::function<void(DWORD)> onServiceEnd;
 };
 
-// Returns the variables that every process starts with.
+// Returns the system's environment variables, without those of a user.
 Environment SystemVariables();
 Environment ReadEnvironmentBlock(const char16_t* block);
 std::shared_ptr<Process> FindProcess(DWORD id);

@@ -114,7 +114,7 @@ struct ModuleStore {
         return entry == modules_.end() ? nullptr : &entry->second;
     }
 
-    // Finds a module by path, or by file name if `name` has no folder.
+    // Finds a module by path, or by file name if `name` has no folder and the module doesn't need a file.
     HMODULE Find(std::u16string_view name) const {
         const std::u16string wanted = WithEnding(name);
         const bool bare = wanted.find_first_of(u"\\/") == std::u16string::npos;

@@ -73,8 +73,8 @@ std::u16string PathOfApplication(std::u16string_view name) {
     return std::u16string(isBare ? u"C:\\Windows\\System32\\" : u"").append(name);
 }
 
-// Splits a command line like the C runtime. Backslashes are literal except before a quotation mark: there,
-// each pair means one, and a single one makes the mark literal.
+// Returns the arguments after the program's name, split as the C runtime does. Backslashes are literal except
+// before a quotation mark: there, each pair means one, and a single one makes the mark literal.
 std::vector<std::u16string> SplitArguments(std::u16string_view line) {
     std::size_t at = 0;
     const auto isBlank = [&] { return line[at] == u' ' || line[at] == u'\t'; };

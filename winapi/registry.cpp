@@ -107,7 +107,7 @@ struct RegistryStore {
         return key;
     }
 
-    // This and the following functions change the disk first. If one throws, nothing has changed.
+    // `Create`, `Remove` and `SetValue` change the disk first. If one throws, nothing has changed.
     std::shared_ptr<Key> Create(std::u16string_view path) { return Create(root_, path); }
 
     std::shared_ptr<Key> Create(const std::shared_ptr<Key>& from, std::u16string_view path) {
@@ -167,7 +167,7 @@ struct RegistryStore {
         return WithInherited(key.security, SecurityOf(*parent), true);
     }
 
-    // Other users' keys stay in `unloaded_`.
+    // `unloaded_` holds the keys of users whose hive isn't loaded.
     void LoadHive(std::u16string_view user) {
         if (users_[std::u16string(user)]++ > 0) return;
         for (const std::u16string& name : {std::u16string(user), std::u16string(user) + u"_Classes"}) {

@@ -56,7 +56,7 @@ void AppendRecord(std::string& out, std::string_view key, std::string_view value
     AppendNumber(out, Checksum(std::string_view(out).substr(begin)));
 }
 
-// Takes a record off `bytes`, or returns false if none is valid there.
+// Removes the first record from `bytes`, or returns false if it isn't valid.
 bool TakeRecord(std::string_view& bytes, std::string_view& key, std::string_view& value) {
     if (bytes.size() < 3 * kNumber) return false;
     const std::size_t keySize = NumberAt(bytes, 0), valueSize = NumberAt(bytes, kNumber);

@@ -123,7 +123,7 @@ Creation MakeEvent(const std::u16string& name, DWORD access, std::optional<Descr
     });
 }
 
-// Native functions tell a name of another kind from an invalid handle.
+// Native functions return a separate status if the name belongs to another kind of object.
 NTSTATUS StatusOfFailed(const Creation& creation) {
     constexpr DWORD kObjectTypeMismatch = 0xC0000024;
     return creation.error == ERROR_INVALID_HANDLE ? static_cast<NTSTATUS>(kObjectTypeMismatch)

@@ -26,7 +26,7 @@ SYSTEMTIME ToCalendar(std::uint64_t ticks) {
             static_cast<WORD>(ms % 1000)};
 }
 
-// The local time at which a rule of month, weekday, week and hour changes the clock.
+// Returns the local time at which the clock changes. `rule` gives the month, week, weekday, hour and minute.
 std::uint64_t Transition(const SYSTEMTIME& rule, WORD year) {
     using namespace std::chrono;
     const weekday day(rule.wDayOfWeek);

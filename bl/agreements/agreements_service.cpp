@@ -26,7 +26,7 @@ bool IsExplicit(const AgreementDescription& agreement) {
     return text::EqualsIgnoreCase(agreement.type, "explicit");
 }
 
-// Returns a failure for answers that apply only until the stop.
+// Returns a failure for answers that may be lost at the stop.
 result_t RequireStored(result_t answer) {
     return answer == sOk ? sOk : Result(Code(answer) | IAgreementsManager::kFailureBit);
 }

@@ -8,7 +8,8 @@
 
 namespace licensing::agreements {
 
-// For catch-all handlers. Unlike the framework, returns 0x8000004B for exceptions without a code.
+// For catch-all handlers. Unlike the framework, returns 0x8000004B for all exceptions except
+// ResultCodeException and std::bad_alloc.
 tuva::result_t AnswerCurrentException(tuva::ITracer* tracer, const char* operation) noexcept;
 
 // `operation` is "Class::Function". `action` returns a result or nothing.

@@ -12,7 +12,7 @@ using tuva::result_t;
 
 constexpr char16_t kStreamId[] = u"0x1413ab69";  // the ID of the record
 
-// OsStatisticInfo, ProductStatisticInfo, and a record of the host.
+// OsStatisticInfo, ProductStatisticInfo, and a record that neither the module nor this host provides.
 constexpr std::uint32_t kAddons[] = {0xBD8F6221, 0x0490077B, 0x9EED5951};
 
 // Provides what was stored with a record, and current values for everything else.

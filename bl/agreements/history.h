@@ -1,4 +1,5 @@
-// History of the user's answers: a snapshot of all agreements after each change, kept until sent.
+// History of the user's answers: a snapshot of all agreements after each change, kept until sent
+// `statisticsSendLimit` times.
 #pragma once
 
 #include "agreement_table.h"

@@ -1,4 +1,4 @@
-// A new version has its own agreements and rules, so an upgrade copies nothing from the old settings.
+// A new version has its own agreements and rules, so upgrades copy its defaults, not the old settings.
 #include "bl/agreements/manager_settings.h"
 #include "bl/core/package.h"
 #include "diagnostics.h"

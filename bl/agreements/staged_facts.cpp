@@ -13,7 +13,7 @@ namespace {
 
 using namespace tuva;
 
-// Throws on other failures, because an unreadable value must not count as missing.
+// Returns false only for missing data. Throws on other failures: unreadable data must not count as missing.
 bool IsThere(result_t read) {
     if (IsNotFound(read)) return false;
     if (read == eInvalidType) throw std::bad_cast();

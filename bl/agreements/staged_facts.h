@@ -1,4 +1,4 @@
-// Answers staged in the registry until the agreements manager registers them.
+// Answers staged in the registry for the agreements manager.
 #pragma once
 
 #include <optional>

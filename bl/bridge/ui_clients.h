@@ -9,7 +9,8 @@
 
 namespace bl::bridge {
 
-// Means no session. In other values, the low 32 bits are the Windows session.
+// Means no session. In other values, the low 32 bits are the Windows session or, if the highest bit is set,
+// the session of a caller on another machine.
 inline constexpr std::uint64_t kNoSession = ~std::uint64_t{0};
 
 struct UiClientRestartInfo {

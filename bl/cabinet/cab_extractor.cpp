@@ -125,7 +125,7 @@ DWORD CreateFile(const tuva::string16_t& path, Handle& file) {
     return file ? 0 : winapi::GetLastError();
 }
 
-// Moves an open file aside until the next restart, which deletes it, and creates a new one.
+// Moves an open file aside until the next reboot, which deletes it, and creates a new one.
 DWORD ReplaceOpenFile(const tuva::string16_t& path, const tuva::string16_t& folder, Handle& file) {
     winapi::WCHAR aside[260];
     if (!winapi::GetTempFileNameW(folder.c_str(), u"", 0, aside)) return winapi::GetLastError();
@@ -162,7 +162,7 @@ struct Run {
     std::exception_ptr thrown;
 };
 
-// The library identifies a cabinet only by its name, but runs on the thread that called it.
+// Most of the library's callbacks get no context, but all run on the thread that called the library.
 thread_local Run* currentRun = nullptr;
 
 class CurrentRun {

@@ -57,7 +57,7 @@ public:
                                        const Params& params) {
         if (!response) throw tuva::ResultCodeException(tuva::eUnexpected, u"The answer has no body");
         OfferData data = Kind::BuildOfferPayload(*response, params, tracer_);
-        if (!HasKnownTerms(*response)) return data;  // don't cache unknown terms of other products
+        if (!HasKnownTerms(*response)) return data;  // don't cache unknown terms of unrequested products
 
         std::scoped_lock lock(cache_);
         Cache cache = cache_;

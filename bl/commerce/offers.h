@@ -10,7 +10,7 @@ using product_platform::OfferData;
 using OfferResponses = std::span<const GetOfferResponseProto* const>;  // at least one; newest first
 
 bool HasKnownTerms(const GetOfferResponseProto& response);
-// Returns false if a product has prices, but none that are valid now.
+// Returns false if every price option of a product has prices, but none that are valid now.
 bool HasRelevantPrices(const GetOfferResponseProto& response, tuva::DateTime now);
 
 struct Purchase {

@@ -133,7 +133,7 @@ private:
         });
     }
 
-    // Both are set or null.
+    // Either both are set, or both are null.
     InterfacePtr<tolk::ITolkClient> tolkClient_;
     InterfacePtr<IQrCodeService> service_;
 };

@@ -19,7 +19,7 @@ inline bool HasExpired(tuva::DateTime stored, std::uint32_t periodSec, tuva::Dat
            now.ticks() > stored.ticks() + periodSec * tuva::DateTime::kPerSecond;
 }
 
-// Returns the enumerator at the position of `text` in `names`. Throws 0x8000004C without one.
+// Returns the enumerator at the position of `text` in `names`. Throws 0x8000004C if `names` lacks it.
 template <class Enum>
 Enum FromName(std::string_view text, std::initializer_list<std::string_view> names) {
     const auto found = std::ranges::find(names, text);

@@ -114,8 +114,8 @@ private:
     tuva::InterfacePtr<tolk::IRestClientAsync> client_;  // set once, by the active request
 
     std::mutex mutex_;     // guards the members below
-    bool active_ = false;  // until its answer is cached
-    Caller caller_;        // until its answer arrives
+    bool active_ = false;  // until the request's answer is cached
+    Caller caller_;        // until the request's answer arrives
 };
 
 }  // namespace bl::commerce

@@ -21,7 +21,7 @@ struct ErrorCodeProto {
 
 struct ResponseMapping {
     std::uint16_t status;
-    std::u16string_view errCode;  // a wildcard mask; empty: any body
+    std::u16string_view errCode;  // a wildcard mask; empty: any code, or none
     result_t result;
 };
 constexpr ResponseMapping kResponseMappingTable[] = {

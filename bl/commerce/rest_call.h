@@ -14,7 +14,7 @@ inline constexpr Endpoint kCatalogEndpoint{u"%GetProductCatalogEndpointUrl%",
                                            u"https://static.norvane.example/saleitems"};
 inline constexpr Endpoint kOfferEndpoint{u"%OfferProductMethodUrl%", u"https://offers.norvane.example/api"};
 
-// Appends `piece` after exactly one slash.
+// Appends `piece` after exactly one slash, or without one if the URL is empty.
 void AppendUrlPath(tolk::RestRequest& request, std::u16string_view piece);
 tolk::RestRequest MakeRestRequest(tuva::IServiceLocator& locator, const Endpoint& endpoint,
                                   std::u16string_view path);

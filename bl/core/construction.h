@@ -37,7 +37,7 @@ private:
 
 class LogicBase;
 
-// Deletes the pointer behind GetWeakSelf.
+// The deleter of the pointer behind GetWeakSelf: releases its reference to the logic.
 struct ReleaseSelf {
     void operator()(LogicBase* logic) const;
     std::shared_ptr<Construction> construction;

@@ -219,8 +219,8 @@ factory_container::LogicPtr factory_container::GetOrCreate(ClassId clsid) {
     if (!logic) {
         TUVA_TRACE(tracer_.get(), 700) << "Getting service manager logic clsid:" << clsid;
     }
-    // The host gets the logic from this container. It is asked even if the logic exists, because only the
-    // host knows whether its settings have been applied.
+    // The host gets the logic from this container. Ask the host even if the logic exists, because only the
+    // host knows whether the logic's settings have been applied.
     const result_t result =
         defaultContext_->locator->GetInterface(ILogic::kIid, tuva::Code(clsid), logic.PutVoid());
     if (tuva::Failed(result)) throw tuva::GetInterfaceException(ILogic::kIid, tuva::Code(clsid), result);

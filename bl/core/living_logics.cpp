@@ -96,14 +96,14 @@ void LivingLogics::FreeRings() {
     freeing_ = false;
 }
 
-// Meanwhile, only holders of a reference can add others, and they can't release any.
+// During the search, references to watched logics can't be released, and only their holders can add others.
 LivingLogics::Node* LivingLogics::FindFirstToGo() {
     for (Node& node : nodes_) node.reached = false;
     for (Node& node : nodes_) {
         // A logic without users is held from outside, or is being destroyed.
         if (node.users == 0 || node.logic->references_ != kWatched + node.users * kExternal) Reach(node);
     }
-    // The last logic that isn't reached from another is the newest of a cycle that no other cycle uses.
+    // The last logic that isn't reached from an earlier one is the newest of a cycle that no other uses.
     Node* first = nullptr;
     for (Node& node : nodes_) {
         if (node.reached) continue;

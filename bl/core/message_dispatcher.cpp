@@ -108,7 +108,7 @@ public:
 
     // Afterwards, the framework may be destroyed before the connections and the dispatcher.
     void Close() {
-        ost::ObjectPtr closed;  // released outside the lock: this waits for a delivery
+        ost::ObjectPtr closed;  // outside the lock: releasing it waits for running deliveries
         std::scoped_lock lock(mutex_);
         for (const auto& [messageClass, hub] : hubs_) hub->disconnect_all_slots();
         hubs_.clear();

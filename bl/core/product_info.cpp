@@ -83,7 +83,7 @@ std::uint32_t ProductInfo::GetUInt32(std::u16string_view name, std::uint32_t oth
 }
 
 bool ProductInfo::ExpandEnvironmentStrings(std::u16string_view text, string16_t& expanded) const {
-    constexpr int kMostReferences = 14;  // more means that texts refer to each other in a circle
+    constexpr int kMostReferences = 14;  // more are taken for a circle of texts that refer to each other
     string16_t result(text);
     int references = 0;
     for (std::size_t begin = 0; (begin = result.find(u'%', begin)) != result.npos;) {

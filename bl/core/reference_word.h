@@ -1,5 +1,5 @@
 // A logic's reference counts in one word. The low half counts all references, the high half the internal
-// ones: those of event sources and running tasks.
+// ones: those of event sources, and one that all users of GetWeakSelf share.
 #pragma once
 
 #include <cstdint>

@@ -144,7 +144,8 @@ private:
     ost::ScheduleSettings Moved(ost::ScheduleSettings settings, Schedule::Duration delay) const {
         ost::DateTime start =
             ost::ToSchedulerTime(tuva::DateTime(tuva::DateTime::Now().ticks() + delay.count()));
-        // A periodic schedule starts whole periods earlier; the task manager steps forward from there.
+        // A periodic schedule starts whole periods before the requested time; the task manager steps forward
+        // from there.
         if (const std::int64_t period = PeriodInSeconds(settings)) {
             TUVA_TRACE(tracer(), 700) << "Time shift seconds: " << period;
             const std::int64_t ahead = ost::SecondsBetween(ost::LocalNow(), settings.nextRunTime);

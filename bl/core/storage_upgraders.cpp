@@ -1,4 +1,4 @@
-// Adds the logics' old values to the new ones when the product is upgraded.
+// Adds the old values of IPersistentStorageService to the new ones when the product is upgraded.
 #include "bl/core/package.h"
 #include "bl/core/storage_classes.h"
 #include "tuva/host/storage_tree.h"

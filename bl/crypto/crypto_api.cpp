@@ -129,7 +129,7 @@ DWORD CryptGetCryptoProviderType(std::uint32_t osVersion) {
 
 // --- Encryption ---------------------------------------------------------------------------------------
 
-// Cipher texts are stored with the most significant byte first, but Windows uses the reverse order.
+// Windows returns and expects the bytes of each piece in the reverse order of stored cipher texts.
 
 DWORD PaddingFlag(std::uint32_t padding) {
     return padding == kPaddingOaep ? winapi::CRYPT_OAEP : 0;

@@ -71,7 +71,7 @@ std::uint8_t HexValue(char16_t digit) {
                                                    : tuva::text::ToLowerAscii(digit) - u'a' + 10);
 }
 
-// Decodes a hexadecimal salt. Any other salt must have one byte per character.
+// Decodes a hexadecimal salt. Each character of any other salt must fit into one byte.
 SecureBytes SaltBytes(std::u16string_view salt) {
     SecureBytes bytes;
     if (std::ranges::all_of(salt, &IsHexDigit)) {

@@ -14,7 +14,7 @@ namespace {
 using product_platform::ProductId;
 using tuva::string16_t;
 
-// Must equal the product's prefix, because archives are named with that prefix, but found with this one.
+// Must equal DefaultProductPrefix(): archives are created with that prefix, but searched for with this one.
 constexpr char16_t kDumpPrefix[] = u"VESP";
 
 string16_t Digits(std::uint32_t number, unsigned atLeast = 0) {

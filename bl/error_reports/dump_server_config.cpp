@@ -36,8 +36,8 @@ std::size_t FindEnd(std::string_view text, char end, std::size_t at) {
 }
 
 // The parser recurses for each level. This follows the parser's rules, so that documents can't hide levels:
-// everything except elements, comments, and text ends at the next ">". A second declaration counts as too
-// deep, because its end is hard to find, and no real document has one.
+// everything except elements, comments, and text ends at the next ">". Any "<?" tag counts as too deep,
+// because its end is hard to find, and no real document has one after the declaration.
 bool GoesDeeperThan(int limit, std::string_view text) {
     int depth = 0;
     for (std::size_t at = FindEnd(text, '<', 0); at != kEnd && depth <= limit; at = FindEnd(text, '<', at)) {

@@ -1,4 +1,4 @@
-// Determines which reports the vendor wants, and where.
+// Determines which reports the vendor wants, and where to send them.
 #pragma once
 
 #include <array>

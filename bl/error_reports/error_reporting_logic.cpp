@@ -37,7 +37,7 @@ constexpr std::uint32_t kRemoveOldReportFiles = 0x938F52BC;
 
 constexpr std::uint32_t kCrashes = Dump | SystemCrashDump | PerformanceTrace;
 constexpr std::uint32_t kAlwaysOffered = ReportArchiveFile | DumpWriterLog;
-constexpr std::uint64_t kOfferedSizeLimit = 0x40000000;  // packed
+constexpr std::uint64_t kOfferedSizeLimit = 0x40000000;  // estimated size after packing
 
 constexpr int kFeedbackAttempts = 3;
 constexpr std::uint32_t kFeedbackPauseMs = 1000;
@@ -85,7 +85,7 @@ public:
         });
     }
 
-    // --- Finding files
+    // --- Finding, packing, and removing files
 
     result_t CheckNewDumps(IReportFilesCallback* callback) override {
         if (!callback) return tuva::eInvalidArgument;
@@ -274,7 +274,7 @@ private:
         const std::vector<Callback> callbacks = TakeCallbacks();
         TUVA_TRACE(tracer(), 700) << "Need to respond to " << callbacks.size() << " callbacks";
         const DateTime shown = lastShown_;
-        // If the clock was ahead back then, this date would hide new crashes.
+        // A future date would hide new crashes: the clock was ahead, or nothing was ever shown (`Invalid`).
         const DateTime since = shown > DateTime::Now() ? files.GetReportFilesMinTime() : shown;
 
         CollectedFiles offered = files.CollectReportFiles(kCrashes, since);

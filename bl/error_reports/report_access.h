@@ -1,5 +1,5 @@
-// Opens and deletes report files. Uses the service's rights only for files that the service itself would
-// list, and the caller's for all others, so that callers can't use the service to access other files.
+// Opens and deletes report files. Uses the service's rights only for files that the service itself lists or
+// adds, and the caller's for all others, so that callers can't use the service to access other files.
 #pragma once
 
 #include "bl/error_reports/report_types.h"

@@ -196,7 +196,7 @@ bool ReportPacker::PackAdditionalFiles(ZipWriter& writer, const File& file) cons
     });
 }
 
-// --- Feedback, which has a size limit -------------------------------------------------------------------
+// --- Feedback, which has a size limit, and the metadata of all archives ---------------------------------
 
 bool ReportPacker::PackFeedbackFiles(ZipWriter& writer) {
     auto& files = settings_.filesToSend;

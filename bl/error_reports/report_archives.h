@@ -12,7 +12,7 @@ struct ReportArchive {
     tuva::string16_t path;
     std::uint32_t fileTypes = 0;  // types of the files to delete after the upload
     DumpServerReportType reportType = DumpServerReportType::Product;
-    // Kept open, so that no other process can replace the file.
+    // Kept open, so that another file at this path is never uploaded instead.
     tuva::InterfacePtr<tuva::filesystem::File> file = {};
 };
 

@@ -37,7 +37,7 @@ public:
     tuva::result_t RemoveOldReportFiles(
         const std::function<bool(const FoundReportFile&)>& shouldRemove) const;
     bool IsOlderThanRetention(const FoundReportFile& file) const;
-    // If enabled for this installation, removes traces earlier and limits their total size.
+    // If enabled for this installation, limits the age and total size of traces.
     void CleanupTraces() const;
 
 private:

@@ -1,4 +1,4 @@
-// Handles files in folders that users can write to. Never follows links.
+// Handles files in folders that users can write to. Never opens or deletes files behind links.
 #pragma once
 
 #include <vector>
@@ -19,16 +19,17 @@ inline constexpr winapi::DWORD kShareAll =
     winapi::FILE_SHARE_READ | winapi::FILE_SHARE_WRITE | winapi::FILE_SHARE_DELETE;
 
 tuva::result_t DeleteFileWithoutLinks(std::u16string_view path, tuva::ITracer* tracer);
-// Returns an empty handle on failure. Never blocks other processes.
+// Returns an empty handle on failure. Shares the file with other processes.
 tuva::windows::Handle OpenFileForReadWrite(std::u16string_view path);
 
 // Returns whether the folder exists. If it is a link, removes the link and returns false.
 bool ShouldProceedFolderRemoving(std::u16string_view folder);
 
-// Returns the folder's own files, or none if it is missing. Throws if it can't be listed.
+// Returns the folder's own files, or none if it is missing or a link. Removes such a link. Throws if the
+// folder can't be listed.
 Paths FindFiles(std::u16string_view folder, const Paths& masks);
-// Returns the files of a folder and its subfolders, level by level. Skips folders that can't be listed.
-// Throws if `folder` is missing.
+// Returns the files of a folder and its subfolders, level by level. Skips links, and folders that can't be
+// listed, but follows `folder` itself if it is a link. Throws if `folder` is missing.
 Paths FindFilesRecursive(std::u16string_view folder, const Paths& masks);
 
 tuva::result_t ReadSize(const tuva::windows::Handle& file, std::uint64_t& size);

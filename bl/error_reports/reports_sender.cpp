@@ -142,7 +142,8 @@ void ErrorReportsSender::SendAll() {
             if (SendArchive(archive)) RemoveSentFiles(archive.fileTypes);
     }
     if (uploader_.IsCancelled()) throw SendingReportException(Result::Canceled);
-    // Delete the other files, too: those shared by several archives, and those that the vendor doesn't want.
+    // Delete the other files, too: those shared by several archives, those that the vendor doesn't want, and
+    // all files of sends that aren't crash reports.
     RemoveSentFiles(~0u);
 }
 
@@ -212,7 +213,8 @@ bool ErrorReportsSender::SendArchive(const ReportArchive& archive) {
     }
 }
 
-// Uploads archives among the report files without repacking them.
+// Uploads archives among the report files as they are. In support requests and feedback, the new archive
+// contains them, too.
 void ErrorReportsSender::SendPackedEarlier() {
     for (const ReportFileToSend& file : settings_.filesToSend) {
         if (file.type != ReportArchiveFile) continue;

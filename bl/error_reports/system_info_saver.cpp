@@ -113,7 +113,7 @@ private:
 
             TUVA_TRACE(tracer(), 300)
                 << (late ? "SYX execution timeout occured" : "SYX execution interrupted");
-            // The tool's file can't be deleted while the tool runs.
+            // The tool's output can't be deleted while the tool runs.
             if (winapi::TerminateProcess(process.get(), kKilled)) std::ignore = process.Wait();
             return late ? tuva::eOperationTimeout : tuva::eOperationCancelled;
         }

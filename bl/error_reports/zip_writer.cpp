@@ -108,7 +108,7 @@ private:
 };
 
 struct ZipWriter::Facts {
-    // Reads from the open file: the folder's entry may be outdated, or a link's.
+    // Reads from the open file, because the folder's entry may be outdated or belong to a link.
     tuva::result_t Read(const Handle& file) {
         winapi::BY_HANDLE_FILE_INFORMATION facts;
         if (!file || !winapi::GetFileInformationByHandle(file.get(), &facts))

@@ -234,7 +234,7 @@ private:
         vector_t<BlockFeaturesRecord> blocks;
         Collect(&IInitializeBlockFeaturesEvent::OnInitializeBlockFeatures, blocks);
         for (const auto& [reason, names] : blocks) {
-            if (IsInUse(reason)) continue;  // blocks that were set meanwhile are newer
+            if (IsInUse(reason)) continue;  // blocks that are already set take precedence
             for (const ProductFeature& name : names)
                 if (FeatureEntry* const feature = FindFeature(name)) feature->reasons.insert(reason);
         }
@@ -320,7 +320,8 @@ private:
     // Guarded by `generalLock_`:
     std::span<const FeatureAvailabilityRecord> availability_;
     std::map<string8_t, FeatureEntry, std::less<>> features_;
-    // Not yet announced. Changes by a controller are added here, too, so that they come last.
+    // Not yet announced. Changes by a controller are added here, too, so that they follow the change that
+    // caused them.
     vector_t<FeatureStatusChange> changes_;
     bool featuresLoaded_ = false;
     bool catalogueIsLoading_ = false;  // state requests don't collect block reasons meanwhile

@@ -39,7 +39,7 @@ std::vector<ContentPtr> ItemsOf(::ipm::IContentArray& contents);
 tuva::any_struct_t StructureOf(::ipm::IContent& item);
 tuva::InterfacePtr<IInternalContent> InternalsOf(::ipm::IContent& item);
 
-// Return the first two fields of a content structure. They are checked, because the server chooses the type.
+// Return the first two fields of a content structure. The server chooses it, so their types are checked.
 tuva::string8_t& ContentIdOf(const tuva::any_struct_t& content);
 bool IsShowDisabled(const tuva::any_struct_t& content);
 

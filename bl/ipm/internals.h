@@ -11,7 +11,7 @@ using ::ipm::IpmContentUpdateStatus;
 using ContentArrayPtr = tuva::InterfacePtr<::ipm::IContentArray>;
 
 inline constexpr tuva::SerId kAllContent{0};
-inline constexpr tuva::SerId kMessageBoxType{0x68CACCE9};  // its pages are created from templates
+inline constexpr tuva::SerId kMessageBoxType{0x68CACCE9};  // meant for pages from templates (templates.h)
 
 inline tuva::trace::WriteHex32 InTrace(tuva::SerId type) {
     return {static_cast<std::uint32_t>(type)};

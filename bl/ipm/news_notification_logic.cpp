@@ -1,4 +1,5 @@
-// Notifies users of unread news: once in a balloon, or hourly in the product's window if an item is urgent.
+// Notifies users of unread news: in a balloon after each start and when more news becomes unread, or hourly
+// in the product's window if `isAutoOpen` is set.
 #include <deque>
 #include <map>
 
@@ -297,7 +298,7 @@ bool IpmNewsNotificationLogic::Merge(Balloon& first, std::uint32_t, const Balloo
     return true;
 }
 
-// Shown news isn't announced again while its owner exists.
+// Keeps the balloon's owner, so that its news isn't announced again.
 result_t IpmNewsNotificationLogic::OnBalloonPopped(const Balloon& balloon, tuva::IObject* owner) {
     if (!SilentFlagOf(balloon)) return tuva::sOk;
     const auto* const several = balloon.params.As<NewsBalloonList>();

@@ -283,8 +283,8 @@ void IpmNewsProviderLogic::MarkAsRead(const User& user, const GenericNewsItem& i
 
 // --- Repeated news ------------------------------------------------------------------------------------
 
-// Locked from the query to the use of its result, so that an older result can't replace a newer one. The
-// preferences and the scheduler don't call this logic from within.
+// Locked from the query to the use of its result, so that an older result can't replace a newer one. Neither
+// the preferences nor the scheduler calls back meanwhile.
 void IpmNewsProviderLogic::ArmRepeatSchedule() {
     std::scoped_lock lock(generalLock_);
     DateTime next;
@@ -292,7 +292,7 @@ void IpmNewsProviderLogic::ArmRepeatSchedule() {
     TUVA_TRACE(tracer(), 700) << "Try repeat news notifications, next repeat at " << next;
     std::ignore = Get<IScheduler>().Remove(kTryRepeatNews);
     if (!next.IsValid()) return;
-    // The query still returns a mark that expires right now. Wait a second for the next one.
+    // The query still returns a mark that expires right now, so wait at least a second before the next query.
     const DateTime soon(DateTime::Now().ticks() + DateTime::kPerSecond);
     tuva::Check(Get<IScheduler>().Add(Schedule(kTryRepeatNews, "product_platform.bl.TryRepeatNewsSchedule")
                                           .StartAt(std::max(next, soon))

@@ -241,7 +241,7 @@ private:
     std::atomic<bool> nonSecureIndex_ = false;
     std::atomic<bool> migrated_ = false;
 
-    std::mutex deferralLock_;  // also held to change `cost_`, so that nothing is deferred too late
+    std::mutex deferralLock_;  // also held to change `cost_`, so that nothing is deferred once it's known
     std::atomic<PaidStatus> cost_ = PaidStatus::Unknown;
     bool wasTold_ = false;
     std::vector<SerId> deferred_;

@@ -84,7 +84,7 @@ void ServiceSettingsPatcherLogic::Apply(const FlagsOfServices& services) {
         tuva::InterfacePtr<tuva::ISettingsTransaction> transaction;
         tuva::Check(Get<tuva::IServiceManager>().CreateTransaction(transaction));
         const tuva::result_t result = transaction->SetFlags(key, flags);
-        // Commit even if SetFlags fails: the service rejects only unknown flags and keeps the others.
+        // Commit even if SetFlags fails: the service rejects only invalid flags and keeps the others.
         tuva::Check(transaction->Commit());
         TUVA_TRACE(tracer(), 700) << "Transaction with serviceKey='" << key << "' committed with result='"
                                   << result << "'";

@@ -1,4 +1,5 @@
-// Creates missing pages of the shipped content from templates.
+// Creates missing pages of the shipped content from templates. In practice, it creates none, because
+// expand_resources.cpp passes only folders.
 #pragma once
 
 #include <set>

@@ -132,7 +132,7 @@ public:
         });
     }
 
-    // OnGoingToStop isn't called after a failed start.
+    // OnGoingToStop may not be called after a failed start.
     void Shutdown() override { std::ignore = OnGoingToStop(); }
 
 private:

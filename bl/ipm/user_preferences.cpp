@@ -355,9 +355,8 @@ void IpmUserPreferencesPersistentStorageLogic::SetMarks(std::string_view userSid
         ReadMarks([&](const Data& data) { return FindNextExpiration(tracer(), data, MarkKind::Read); }));
 }
 
-// Removes marks on withdrawn news. No lock is held while the content service is called, because its filters
-// may request the user's settings. Marks set meanwhile are kept, because their items may be newer than the
-// returned content.
+// Removes marks on withdrawn news. Holds no lock while it calls the content service, and keeps marks that are
+// set meanwhile, because their items may be newer than the returned content.
 void IpmUserPreferencesPersistentStorageLogic::RemoveOldMarks(std::string_view userSid, MarkKind kind) {
     std::set<string8_t> withdrawn;
     ReadMarks([&](const Data& data) {

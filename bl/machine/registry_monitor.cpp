@@ -17,7 +17,7 @@ namespace {
 
 using tuva::result_t;
 
-// A wait takes at most 64 handles, including that of `update_`.
+// A wait takes at most 64 handles. One is `update_`, and one stays free.
 constexpr std::size_t kMostObservers = 62;
 constexpr std::uint32_t kPauseAfterFailure = 1000;  // ms
 
@@ -171,7 +171,7 @@ private:
     const tuva::InterfacePtr<tuva::ITracer> tracer_;
     tuva::windows::Event update_;  // set when `observers_` changes, and at shutdown
     std::mutex shutdownMutex_;     // makes a second caller of Shutdown wait, too
-    std::mutex mutex_;             // guards the members below
+    std::mutex mutex_;             // guards the members below, except `thread_`
     std::condition_variable used_;
     Observers observers_;
     std::optional<std::uint32_t> inUse_;

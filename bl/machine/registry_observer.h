@@ -10,14 +10,15 @@ namespace registry_monitor {
 
 class RegistryKeyObserver {
 public:
-    // Opens or creates the key, or opens the nearest ancestor of an awaited key. Throws on failure.
+    // Opens or creates the key, or opens the nearest ancestor if an awaited key is missing. Throws on
+    // failure.
     explicit RegistryKeyObserver(RegistryObserverParams params);
 
     const tuva::string8_t& path() const { return params_.path; }
     winapi::HANDLE event() const { return changed_.get(); }
     bool IsNotificationOn() const { return armed_; }
 
-    // Sets the event at the next change only.
+    // Arms the event for the next change only.
     void TurnOnNotification();
     // Runs the callback, unless an awaited key was missing before and still is.
     void ExecuteCallback(tuva::ITracer* tracer);

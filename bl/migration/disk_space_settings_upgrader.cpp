@@ -1,4 +1,4 @@
-// Carries over the user's settings. If `second` had its old default, it gets the new one.
+// Upgrades the settings of disk space notifications. If `second` had its old default, it gets the new one.
 #include "bl/core/package.h"
 #include "bl/migration/disk_space_settings.h"
 #include "tuva/host/upgrade.h"
@@ -50,7 +50,6 @@ private:
                       storeName + "->GetServiceSettings", settingsName);
     }
 
-    // Traces failures.
     bool Worked(result_t result, const std::string& call, const char* argument) const {
         const std::string expression =
             call + "((static_cast<clsid_t>(DiskSpaceNotificationLogic::uuid)), " + argument + ")";

@@ -83,8 +83,6 @@ typename IndexedTree<Item>::Node* Replace(IndexedTree<Item>& tree, const Item& i
     return &added;
 }
 
-// --- Trace output
-
 struct General {
     const HipsSettings& settings;
 };
@@ -267,7 +265,7 @@ private:
         Walk(parent, [this](Application& node) { names_.Add(node.name, node); });
     }
 
-    // Ignores groups below an application.
+    // Checks only the first node with this name. Groups below an application don't count.
     bool HasGroup(const ost::String& name) {
         Application& root = applications_.root();
         const Application* node = root.name == name ? &root : names_.Find(name);

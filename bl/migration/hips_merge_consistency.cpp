@@ -1,4 +1,4 @@
-// Cleans up after the merge, which adds the user's nodes without checking for conflicts.
+// Cleans up after the merge, which checks only the top nodes of the user's branches for conflicts.
 #include "hips_merge.h"
 
 namespace bl::upgrade::hips_merge {
@@ -10,7 +10,7 @@ bool IsMisplaced(const Node& node) {
     return node.depth > 1 && node.parentId != node.parent->id;
 }
 
-// Removes all nodes with a repeated ID, even if the first is also removed for another reason.
+// Removes all nodes with a repeated ID, even if only one is left after misplaced nodes are removed.
 void MakeAppConsistent(ApplicationTree& applications) {
     std::map<std::uint64_t, Application*> originals;  // first node of a repeated ID
     Walk(applications.root(), [&](const Application& node) {

@@ -74,7 +74,7 @@ private:
     std::set<std::uint64_t> doomedIds_;
 };
 
-// --- Repair steps; a bool result means that something has changed
+// --- Repair steps; true means that something has changed
 
 void MakeChildAppConsistent(Application& root, std::vector<std::uint64_t>& misplaced) {
     Walk(root, [&](const Application& node) {
@@ -127,7 +127,8 @@ bool MakeProtectedAppsConsistent(ResourceTree& resources) {
     return !doomed.empty();
 }
 
-// A rule that names a repeated ID is ambiguous: all resources with that ID are deleted, and later the rule.
+// A rule whose `resourceId` is a repeated ID is ambiguous: all resources with that ID are deleted, and later
+// the rule.
 bool MakeResConsistent(HipsTrees& hips) {
     ResourceTree& resources = hips.resources;
     std::set<std::uint32_t> named, seen, ambiguous;

@@ -22,7 +22,7 @@ public:
     using IndexedTree::IndexedTree;
 
     static constexpr std::uint32_t kRange = 0xF0000000;  // bits of an ID that select its range
-    // Returns the ID after the highest one in the range or, if that is the last, the lowest free one.
+    // Returns the ID after the highest one in the range or, if that is the last, a free one.
     std::uint32_t NextFreeResourceId(std::uint32_t base);
 
 private:

@@ -129,7 +129,7 @@ public:
             if (!entry->second->removed) return entry->second;
         return nullptr;
     }
-    // Like Find, but the node can't be found by this key again.
+    // Like Find, but also removes the found entry.
     Node* Take(const Key& key) {
         Node* const node = Find(key);
         if (node) nodes_.erase(nodes_.lower_bound(key));

@@ -1,4 +1,4 @@
-// Finds profiles and values in an old registry, and filters it.
+// Finds profiles in an old registry, reads its values, and filters it.
 #pragma once
 
 #include <functional>
@@ -8,7 +8,8 @@
 
 namespace bl::upgrade {
 
-// The result points into `value`. A registry can't contain objects, so object types are read as plain text.
+// The result points into `value`. A registry contains no string objects, so their types are read as Wide or
+// Narrow.
 ValueRecord ViewOf(const ost::RegistryValue& value);
 
 // Visits every child of a key "profiles", nested profiles before their parents. Paths begin with the root's

@@ -1,4 +1,4 @@
-// Shows a live profile as a tree of its configuration, records, and child profiles, with plain fields as
+// Shows a profile record as a tree of its configuration, records, and child profiles, with plain fields as
 // values. Old settings are read into existing records, so a file can't change the type of a profile's
 // settings.
 #include <cstring>

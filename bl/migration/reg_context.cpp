@@ -1,4 +1,4 @@
-// Shows the settings of an older version as a tree, which is their registry itself.
+// Shows the settings of an older version as a tree of their registry's keys.
 #include "bl/migration/upgrade_exception.h"
 #include "old_profiles.h"
 #include "tuva/text.h"
@@ -11,7 +11,7 @@ using ost::ValueType;
 
 constexpr char16_t kRootName[] = u"Product";
 
-// Returns whether the names of all keys are valid parts of a path.
+// Returns whether the names of all keys are valid in registry paths, where only '\' is a separator.
 bool HasSoundNames(const RegistryKey& key) {
     return std::ranges::all_of(key.keys, [](const RegistryKey& child) {
         return !child.name.empty() && child.name.size() <= ost::kLongestKeyName &&
@@ -33,7 +33,7 @@ std::uint32_t VersionCodeOf(ValueRecord value) {
     return static_cast<std::uint32_t>(std::min<std::uint64_t>(code, UINT32_MAX));
 }
 
-// Splits a path at its last separator.
+// Splits a path at its last '\' or '/'.
 struct Place {
     explicit Place(std::u16string_view path) {
         const std::size_t last = path.find_last_of(u"\\/");

@@ -137,7 +137,7 @@ private:
 
     // --- Tokens
 
-    // Returns 0x80000045 if the state is unknown.
+    // Returns 0x80000045 if there is no facade to ask.
     result_t PasswordProtectionState() const {
         InterfacePtr<IShellServiceFacade> shell;
         if (Failed(TUVA_TRY(tracer(), GetInterfaceNoThrow(locator(), shell)))) return eAccessDenied;

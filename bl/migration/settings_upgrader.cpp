@@ -10,7 +10,7 @@ namespace {
 
 using tuva::result_t;
 
-// Versions that have rules, in order. The last one is the version of the current settings.
+// Versions whose profiles can be upgraded, in order. The last one is the version of the current settings.
 constexpr std::uint32_t kVersionChain[] = {18,    19,    20,    21,    211,   212,   213,   214,   215,
                                            216,   217,   218,   219,   21013, 21014, 21015, 21016, 21017,
                                            21018, 21019, 21020, 21021, 21022, 21023, 21024, 21025, 21026};

@@ -176,7 +176,7 @@ void SettingsUpgraderBase::Apply(const Request& request, const OldSettings& old,
     if (version < 21024) SetUpdaterRunAs(tracer(), tasks_, product);
 }
 
-// Returns null if the host can't read the settings: then only the profiles are upgraded.
+// Returns null if the host can't read the settings. Then only the profiles and the stored data are upgraded.
 InterfacePtr<IProductConfig> SettingsUpgraderBase::OstrelSettingsExporter(const OldSettings& old) {
     ost::RegistryKey registry;
     ThrowIfFailed(old.tree->SelectNode(u"Product"));

@@ -1,4 +1,5 @@
-// Upgrade steps that all products share. They do nothing if they don't apply, and throw on serious failures.
+// Upgrade steps that all products share. The caller decides which of them the old version needs. Most do
+// nothing if their settings are missing. Serious failures throw.
 #pragma once
 
 #include "apply_product_config.h"
@@ -16,8 +17,8 @@ tuva::string16_t GetOldProductType(tuva::ITracer* tracer, UpgradeContext& old);
 
 using ProfileCloneList = std::vector<ost::String>;
 
-// If the old settings contain clones of a profile of this product, clones it under the same names. Adds them
-// to `created`, even if a later clone fails.
+// If the old settings contain clones of a cloneable profile of this product, clones it under the same names.
+// Adds them to `created`, even if a later clone fails.
 void PrepareProfileClones(tuva::ITracer* tracer, ost::ITaskManager& tasks, UpgradeContext& old,
                           ProfileCloneList& created);
 void RollbackProfileClones(tuva::ITracer* tracer, ost::ITaskManager& tasks, const ProfileCloneList& created);

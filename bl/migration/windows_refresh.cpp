@@ -170,7 +170,7 @@ private:
         return std::move(Cast<RestorableSettings>(settings));
     }
 
-    // The old file stays, so every boot requests a restore. Store `restored_` first: if that failed
+    // Every boot requests a restore, and the old file stays. So store `restored_` first: if that failed
     // afterwards, the next restore would overwrite newer answers.
     result_t RestoreOnce(const RestorableSettings& settings) {
         const result_t result = Guarded([&] {

@@ -1,5 +1,5 @@
-// Suppresses tasks on paid connections if the user wants that. If the bases become outdated, asks once
-// whether to update them anyway.
+// Suppresses tasks on paid connections if the user wants that. If the bases become outdated, asks whether to
+// update them anyway, until the user declines.
 #include "bl/network/cost_aware_networking.h"
 
 #include "bl/core/lifecycle.h"
@@ -95,7 +95,7 @@ public:
     result_t OnGoingToStop() override {
         return Guarded([&] { watcher_.Stop(); });
     }
-    void Shutdown() override { watcher_.Stop(); }  // after a failed start, OnGoingToStop isn't called
+    void Shutdown() override { watcher_.Stop(); }  // after a failed start, OnGoingToStop may not be called
 
 private:
     IResourceSavingTaskManager& Tasks() { return Get<IResourceSavingTaskManager>(); }
@@ -118,7 +118,7 @@ private:
         Fire(&ICostAwareNetworkingEvent::OnPaidStatusChanged, status);
     }
 
-    // Don't ask if the update would be refused, too.
+    // Don't ask if an update on demand would also be refused.
     bool ShouldAsk() {
         if (paidStatus_ == PaidStatus::NotPaid) return false;
         std::map<tuva::string8_t, result_t> modes;
@@ -158,7 +158,7 @@ private:
     const bool supported_ = IsSupported(*context().locator);
     std::atomic<PaidStatus> paidStatus_ = PaidStatus::Unknown;
     std::atomic<bool> limitTraffic_ = true;
-    std::atomic<bool> asked_ = false;  // about the current paid connection
+    std::atomic<bool> asked_ = false;  // on the current paid connection; cleared if the user agrees
     NetworkCostWatcher watcher_{tracer(), [this](NetworkCostType type, bool force) { OnCost(type, force); }};
 };
 

@@ -111,7 +111,7 @@ public:
         return Unsubscribe();
     }
 
-    // After a failed start, OnGoingToStop isn't called, and the detector would keep other logics alive.
+    // After a failed start, OnGoingToStop may not be called, and the detector would keep other logics alive.
     void Shutdown() override {
         std::ignore = OnGoingToStop();
         Logic::Shutdown();

@@ -39,7 +39,7 @@ private:
     tuva::windows::Event stop_, update_;
     std::mutex queueLock_;
     std::deque<bool> queue_;
-    bool forcePending_ = false;  // used only by the thread; true until a reading succeeds
+    bool forcePending_ = false;  // used only by the thread; cleared by the next successful reading
     std::mutex threadLock_;
     tuva::windows::Thread thread_;
 };

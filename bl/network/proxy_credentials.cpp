@@ -97,7 +97,7 @@ result_t ProxySettingsProvider::RequestCredentialsAsync(std::uint32_t, const Pro
         if (IsStopping() || stopped_) return tuva::eOperationCancelled;
         TUVA_TRACE(tracer(), 700) << "Add proxy settings request: cb = " << callback;
         Waiting waiting{request, server, InterfacePtr(callback)};
-        // Add the request last, so that a failed one never gets an answer. The lock delays answers.
+        // Add the request last, so that a failed one never gets an answer. Answers wait for the lock.
         if (!Arrange(waiting)) return tuva::eOperationCancelled;
         waiting_.push_back(std::move(waiting));
         if (handle) *handle = request;
@@ -283,8 +283,8 @@ void ProxySettingsProvider::OnPromptAnswered(PromptId prompt, const ProxyCredent
     });
 }
 
-// Saves the credentials if the user wants that, unless they are wrong. Returns the hint for the next prompt,
-// or First if none is needed.
+// Saves the credentials if the user wants that, unless the check rejects them. Returns the hint for the next
+// prompt, or First if none is needed.
 ProxyPromptHint ProxySettingsProvider::Verify(const ProxyServer& server,
                                               const ProxyCredentialsPromptAnswer& answer) {
     TUVA_TRACE(tracer(), 700) << "Should save proxy settings: " << tuva::YesOrNo(answer.savePassword);
@@ -342,7 +342,7 @@ void ProxySettingsProvider::ResetPromptCounters() {
 
 // --- Answers ------------------------------------------------------------------------------------------
 
-// Closes the prompt, releases the lock, and calls `tell` for the requests that waited for it. Then continues
+// Releases the lock, closes the prompt, and calls `tell` for the requests that waited for it. Then continues
 // with the others.
 void ProxySettingsProvider::EndPrompt(Lock lock, const std::function<void(const Waiting&)>& tell) {
     const auto others = std::ranges::stable_partition(

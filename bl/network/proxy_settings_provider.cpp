@@ -188,7 +188,7 @@ result_t ProxySettingsProvider::OnSessionChange(std::uint8_t code, std::uint64_t
     return code == tuva::kSessionLogon ? InvalidateProxyDetectorCache() : tuva::sOk;
 }
 
-// The first report isn't a change.
+// Usually, the first report is only the state at the start, not a change.
 result_t ProxySettingsProvider::OnNetworkStateChanged(NetworkState state) {
     const bool cameBack = networkStateSeen_.exchange(true) && state == NetworkState::Connected;
     return cameBack ? InvalidateProxyDetectorCache() : tuva::sOk;
@@ -230,7 +230,7 @@ result_t ProxySettingsProvider::OnGoingToStop() {
     return tuva::sOk;
 }
 
-// After a failed start, OnGoingToStop isn't called.
+// After a failed start, OnGoingToStop may not be called.
 void ProxySettingsProvider::Shutdown() {
     CancelForStop();
     Logic::Shutdown();

@@ -191,8 +191,8 @@ void BalloonQueue::Add(Entry entry) {
         entry.number = ++lastNumber_;
         for (const UiSessionId id : Route(entry.balloon.target)) {
             Queue& queue = queues_[id];
-            // If clients have already seen all waiting balloons, those are held back, but this one may be
-            // shown.
+            // If clients have already looked at all waiting balloons, they have stopped asking, so announce
+            // this one.
             announce |= std::ranges::all_of(queue, &Entry::offered);
             queue.push_back(entry);
             if (queue.size() > kMaximumBalloons) full.push_back(id);

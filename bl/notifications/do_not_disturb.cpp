@@ -1,5 +1,5 @@
-// Modes that hold back messages while the user is busy. They decide by the current activities. A task updates
-// the product's states, because callers may hold locks.
+// Modes that hold back messages while the user is busy. Decisions depend on the current activities, not on
+// the product's states, which a task updates later, because callers may hold locks.
 //
 // Every change is announced, even if the states stay the same: a mode may have ended in only one session, or
 // may have started and ended before the task ran.

@@ -1,5 +1,6 @@
 // Questions to the user. Each is shown by one user interface, and moves to another one if the first
-// disconnects, or if another user takes over the screen.
+// disconnects, or if another user takes over the screen. Questions that are only for one user interface never
+// move.
 #include <algorithm>
 #include <future>
 #include <set>
@@ -194,7 +195,7 @@ private:
         std::ignore = ReviewLater();
     }
 
-    // --- On the pipeline
+    // --- On the pipeline, except ReviewLater and FindUis
 
     result_t ReviewLater() {
         return PushSequentialTask("ReviewRequests", [this] { Review(); });
@@ -342,7 +343,7 @@ private:
         return found == open_.end() ? nullptr : &*found;
     }
 
-    // Returns the handle from the user interface that shows it, or null.
+    // Takes the user interface's handle for the request, or returns null.
     InterfacePtr<IActionRequest> TakeShown(const Request& request) {
         std::scoped_lock lock(generalLock_);
         OpenRequest* const open = FindOpen(request);

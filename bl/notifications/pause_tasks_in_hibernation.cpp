@@ -8,7 +8,7 @@ namespace {
 using namespace product_platform;
 using tuva::result_t;
 
-// While the machine sleeps, enables the task manager's mode that has this logic's name.
+// While the machine sleeps, enables the mode of IResourceSavingTaskManager that has this logic's name.
 class PauseTasksInHibernation final
     : public Logic<PauseTasksInHibernation, Requires<IResourceSavingTaskManager>,
                    Serves<IPauseTasksInHibernation>, Follows<tuva::ISystemPowerEvents>> {

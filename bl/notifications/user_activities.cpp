@@ -97,7 +97,7 @@ private:
         });
     }
 
-    // Returns false if this user interface had already reported the same.
+    // Returns whether the state of this user interface has changed.
     bool ChangeFullScreen(UiSessionId ui, bool fullScreen) {
         std::scoped_lock lock(generalLock_);
         return fullScreen ? fullScreenUis_.insert(ui).second : fullScreenUis_.erase(ui) != 0;

@@ -226,8 +226,7 @@ private:
             if (!provider_) provider_ = MakeInstalledProductInfoProvider(tracer(), stop_);
             provider_->SetProduct(productId, true);
         } else if (force) {
-            // Don't create the next provider yet: loading its initial product would delay the removal event
-            // by two seconds, and fail.
+            // Unload the removed product's library. The next request creates a new provider.
             provider_.reset();
         }
     }

@@ -70,7 +70,7 @@ public:
     }
 
     result_t Shutdown() override {
-        // Released after the lock, because the suite may wait for one of its own calls that needs it.
+        // Released after unlocking, because the suite may wait for one of its calls that needs the lock.
         InterfacePtr<IHuxPartnerFacade> facade;
         InterfacePtr<tuva::IObject> registration;
         std::scoped_lock lock(lock_);

@@ -2,8 +2,8 @@
 //
 // A connection lasts from Start to the next Stop. Meanwhile, a loop on its own thread registers with the
 // suite whenever it can be reached. The pipeline loads and unloads the suite's libraries and notifies
-// subscribers, so the suite's objects are always released before their libraries. generalLock_ is held during
-// calls to the suite, so that no Stop comes between a registration and its record.
+// subscribers, so the suite's objects are always released before their libraries. generalLock_ is held while
+// registering, so that no Stop comes between a registration and storing its result.
 #include "bl/agreements/acceptance_events.h"
 #include "bl/agreements/agreements_service.h"
 #include "bl/core/lifecycle.h"
@@ -236,7 +236,7 @@ private:
             if (*event) events[count++] = event->get();
         const winapi::DWORD woken =
             winapi::WaitForMultipleObjects(count, events.data(), winapi::FALSE, kRecheckMs);
-        // Other programs may deny access to the named events. Without this wait, the loop would then spin.
+        // If waiting for all events fails, this wait keeps the loop from spinning.
         if (woken == winapi::WAIT_FAILED) std::ignore = wakeEvent_.Wait(kRecheckMs);
         return woken < count ? events[woken] : winapi::HANDLE{};
     }
@@ -273,7 +273,7 @@ private:
         return result == tuva::sOk;
     }
 
-    // Returns the link that it cut, so that callers can pass it to EndItsQuiet even if the suite crashed.
+    // Returns the link that it cut, for EndItsQuiet, or null if there was no connection.
     std::shared_ptr<SuiteLink> Deinitialize(bool wake) {
         std::scoped_lock lock(generalLock_);
         if (wake) std::ignore = TUVA_TRY(tracer(), wakeEvent_.Set());

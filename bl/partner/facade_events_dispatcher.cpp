@@ -1,4 +1,4 @@
-// Notifies the partner suite when the portal connection changes, so that it reads its own state again.
+// Notifies the partner suite when the portal connection changes, so that it reads its own portal state again.
 #include "bl/core/logic.h"
 #include "bl/partner/hux_facade.h"
 #include "tuva/host/portal_client.h"

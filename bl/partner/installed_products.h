@@ -20,7 +20,7 @@ std::size_t IndexOf(id product);
 tuva::string16_t GetKeyPath(id product, tuva::ITracer* tracer);
 // Throws if the key can't be read.
 bool IsRegistered(id product, tuva::IServiceLocator& locator, tuva::ITracer* tracer);
-// May wait for Windows Installer, until `stop` is signaled.
+// May wait up to two seconds for Windows Installer, or until `stop` is signaled.
 bool IsInstallationFinished(id product, tuva::ITracer* tracer, const tuva::windows::WaitableHandle& stop);
 
 struct InstalledStatistics {

@@ -1,7 +1,7 @@
 // Offers another product's portal account until it is used, and registers with it on request.
 //
-// generalLock_ is held during calls to the portal, so that the account stays the same from the search to its
-// use. These calls don't come back here.
+// generalLock_ is held during calls to the portal, so that no search replaces the account between its check
+// and its use. These calls don't come back here.
 #include "bl/partner/other_product_registration.h"
 
 #include <algorithm>

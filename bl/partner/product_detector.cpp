@@ -168,7 +168,7 @@ private:
         const InstallState state = ComputeState(product);
         toAnnounce_.emplace_back(product, state);
         if (std::exchange(Cached(product), state) != NotInstalled || state == NotInstalled) return;
-        // The key's deletion was reported late, and the product is back, so no refresh will find a change.
+        // The old key's event came after a reinstallation. Refresh finds no change, so watch the new key.
         toWatch_.push_back(product);
         if (state == WaitingToInstall) AwaitInstallations();
     }

@@ -16,8 +16,8 @@ struct IVespFacadeControl : tuva::IObject {
     virtual tuva::result_t NotifyDisconnecting() = 0;
 };
 
-// Shared by all objects of a registration. The suite may keep them longer, but they can reach the product
-// only through this link.
+// Shared by all objects of a registration. The suite may keep them longer, but its calls reach the product
+// only while this link is open.
 class SuiteLink {
 public:
     explicit SuiteLink(const product_platform::LogicContext& context)

@@ -112,7 +112,7 @@ private:
     InterfacePtr<IRemoteTuvaLoader> loader_;
     tuva::windows::Module servicesModule_;
     InterfacePtr<IRemoteTaskManager> taskManager_;
-    OSTGetConnectionByPublishedObjectName* connect_ = nullptr;  // if the loader published no task manager
+    OSTGetConnectionByPublishedObjectName* connect_ = nullptr;  // for loaders that publish no task manager
     std::optional<MetaModuleRegistrar> metaModule_;
 };
 

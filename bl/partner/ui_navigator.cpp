@@ -15,7 +15,7 @@ using namespace product_platform;
 using namespace vesp;
 using tuva::result_t;
 
-// With these checks, everything is slower.
+// Returns a longer limit under Application Verifier or page heap, which slow everything down.
 std::uint32_t WaitLimitMs() {
     constexpr winapi::ULONG kChecks = winapi::FLG_APPLICATION_VERIFIER | winapi::FLG_HEAP_PAGE_ALLOCS;
     return winapi::RtlGetNtGlobalFlags() & kChecks ? 270'000 : 90'000;
@@ -47,7 +47,7 @@ public:
     }
 
     result_t OnFacadeConnected(IHuxFacade*) override { return facadeReady_.Set(); }
-    // The stop also disconnects the suite, but must not reset its own signal.
+    // The product's stop also disconnects the suite. Keep the event signaled then, because it ends the wait.
     result_t OnFacadeDisconnected() override {
         return IsStopping() ? facadeReady_.Set() : facadeReady_.Reset();
     }

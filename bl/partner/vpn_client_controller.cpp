@@ -16,11 +16,10 @@ using tuva::InterfacePtr;
 using tuva::result_t;
 using tuva::YesOrNo;
 
-constexpr std::uint32_t kSyncConnectTimeoutMs = 120'000;  // twice the VPN client's longest connection time
+constexpr std::uint32_t kSyncConnectTimeoutMs = 120'000;
 
 // --- Proxies for events, because the suite may release these objects at any time
 
-// Handles only state changes.
 template <class Sink>
 struct OnlyStates : Sink {
     using Sink::Sink;
@@ -144,7 +143,6 @@ private:
 
 // --- The controller
 
-// Other states count as "off", and other reasons as "by the settings".
 WiFiProtectionStatus ForSuite(const WiFiProtectionStateInfo& info) {
     return {.state = info.state == ProtectionState::Enable ? 0u : 1u,
             .reason = info.reason == ProtectionStateReason::ByOtherProduct ? 1u : 0u};

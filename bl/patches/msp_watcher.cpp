@@ -1,5 +1,6 @@
-// After each completed updater run, installs the signed patches that are newer than the newest installed one.
-// Postpones reboots from the start of the updater until then.
+// After each completed updater run, installs the signed patches that are newer than the newest installed one,
+// unless an earlier installation is still running. Postpones reboots while the updater or an installation
+// runs.
 #include "bl/patches/msp_watcher.h"
 
 #include "bl/core/logic.h"
@@ -56,8 +57,8 @@ string16_t GetLogPath(const string16_t& product, std::u16string_view packagePath
            u".apply_patches." + string16_t(file.substr(0, file.rfind(u'.'))) + u".log";
 }
 
-// A requested or active run. Its task owns it, so it ends even if the task is refused or dropped, and may
-// outlive the logic.
+// A requested or active run. The run's task owns this object, so a refused or dropped task also ends the run.
+// The object may outlive the logic.
 class PendingRun {
 public:
     using Flag = std::shared_ptr<std::atomic<bool>>;
@@ -237,7 +238,8 @@ private:
 
     // --- Installing patches
 
-    // Stops at the first failure, and returns the number of patches installed before.
+    // Stops at the first patch that fails or requires a reboot, and returns the number of patches installed
+    // before.
     std::uint32_t InstallAll(const PatchFamilyEntry& family, const FoundPatches& found,
                              std::uint32_t taskId) {
         const string16_t product = DescribeProduct();

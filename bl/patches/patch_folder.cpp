@@ -22,7 +22,7 @@ bool BeginsWithCode(std::u16string_view text) {
 
 // Returns an empty handle for a link. Throws if the package can't be opened.
 tuva::windows::Handle HoldPackage(const string16_t& path) {
-    // OpenFileWithoutLinks also denies access to links, so rule out unreadable packages first.
+    // OpenFileWithoutLinks fails alike for links and unreadable packages, so rule out the latter first.
     const tuva::windows::Handle itself(winapi::CreateFileW(
         path.c_str(), winapi::GENERIC_READ, winapi::FILE_SHARE_READ, nullptr, winapi::OPEN_EXISTING,
         winapi::FILE_FLAG_OPEN_REPARSE_POINT | winapi::FILE_FLAG_BACKUP_SEMANTICS, {}));

@@ -1,5 +1,5 @@
-// Tracks the active hotfixes. A new hotfix stays pending until the machine has rebooted, because only then is
-// the product certain to run its binaries.
+// Tracks the active hotfixes. A new hotfix stays pending until the machine has rebooted, because only then
+// does the product certainly run the hotfix's binaries.
 #include "bl/core/product_hotfix.h"
 
 #include <set>

@@ -23,7 +23,7 @@ constexpr std::uint32_t kTimeoutMs = 300'000;
 
 using Undone = std::shared_ptr<void>;  // something to undo when the last copy is destroyed
 
-// The portal calls these before its own function returns.
+// The portal calls these two callbacks before its own functions return.
 struct SessionCallback final : tuva::Implements<ISignInSessionCallback> {
     explicit SessionCallback(tuva::ITracer* tracer) : tracer(tracer) {}
 

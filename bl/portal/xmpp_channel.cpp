@@ -188,7 +188,8 @@ private:
         return handle;
     }
 
-    // The task holds the channel, so messages are sent even if the sender releases it.
+    // The task holds the channel. So with a connection, messages are sent even if the sender has released the
+    // channel.
     result_t PlanSending() {
         return pipeline_.PushTask([self = InterfacePtr(this)] { self->SendMessages(); }, "SendMessages");
     }

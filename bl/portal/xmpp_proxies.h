@@ -1,4 +1,4 @@
-// Delivers events to channels and responders without keeping them alive.
+// Subscribes channels and responders to events without keeping them alive.
 #pragma once
 
 #include "bl/portal/xmpp.h"
@@ -33,8 +33,8 @@ public:
 using ClientSubscription =
     tuva::ProxiedSubscription<product_platform::IXmppClientEventsSubscription, ClientEventsProxy>;
 
-// Base of objects that their tasks and running events keep alive. Destroying one never waits for a handler,
-// on any thread. Events that arrive meanwhile return without effect.
+// Base of objects that stay alive until their tasks and running events have ended. Destroying one never waits
+// for a handler, on any thread. Events that arrive meanwhile return without effect.
 template <class... I>
 class ProxyTarget : public tuva::Implements<I...> {
 public:

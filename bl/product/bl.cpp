@@ -24,7 +24,7 @@ using tuva::result_t;
 
 constexpr std::int64_t kLongRunSeconds = 120;
 
-// An optional service that the product keeps until its lifecycle ends, but never calls.
+// An optional service that the product looks up when it stops, but never calls.
 struct ILifetimeCompanion : tuva::IObject {
     static constexpr tuva::InterfaceId kIid{0xFE9E2A8A};
 };

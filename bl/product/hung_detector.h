@@ -1,5 +1,6 @@
 // Watches the thread that creates the detector, until the detector is destroyed. If the deadline passes
-// without any activity, the detector requests dumps and terminates the process.
+// without any activity, the detector requests dumps and terminates the process, or only stops watching if
+// there was a jump in time.
 #pragma once
 
 #include <atomic>
@@ -88,7 +89,7 @@ private:
     const std::uint32_t intervalMs_;
     const Marker marker_;
 
-    // Used only by the watcher once it runs.
+    // Used only by the watcher once it runs, except `activityCount`.
     std::optional<std::uint64_t> deadline_;
     HangDiagnosis diagnosis_;
     tuva::windows::Event hangEvent_;

@@ -7,7 +7,8 @@
 namespace bl::product {
 
 // '?' matches one character and '*' any number of them, within one folder or file name; "**" also crosses
-// folders. Ignores case and the kind of separator, unless the disk distinguishes such paths.
+// folders. The path may differ from the pattern in case and the kind of separator. If Windows supports
+// case-sensitive folders, both spellings must then lead to the same existing file.
 class PathPattern {
 public:
     explicit PathPattern(std::u16string_view pattern);

@@ -1,8 +1,8 @@
 // Renames the product's shortcuts: the files, and their names in the installer's list.
 //
 // The file is renamed before its entry in the list. A file in use is copied, and the old one is deleted when
-// possible. A journal on disk records the current step, so that neither crashes nor failures leave two
-// entries.
+// possible. A journal in the registry records the current step, so that neither crashes nor failures leave
+// two shortcuts.
 #pragma once
 
 #include "bl/core/logic_base.h"
@@ -12,7 +12,8 @@
 
 namespace bl::product {
 
-// All functions throw if the list, the journal, or the disk fails.
+// Functions throw if the list can't be opened or written, if Rename can't write the journal, or if Settle
+// can't delete an incomplete copy.
 class ShortcutRenamer {
 public:
     // Stores the journal with the logic's values.
@@ -26,7 +27,8 @@ public:
     tuva::string16_t GetName(std::string_view nameKey);
     // Returns false if the file can't be renamed now.
     bool Rename(const tuva::string16_t& path, const ShortcutInfo& info);
-    // Deletes files that were replaced by copies. Call this last. Returns false if one remains for now.
+    // Deletes files that were replaced by copies, now or at the next reboot. Call this last. Returns false if
+    // neither is possible for one of them.
     bool RemoveReplaced();
 
 private:

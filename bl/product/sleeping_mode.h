@@ -1,4 +1,4 @@
-// Finds running applications that keep a task from putting the machine to sleep.
+// Finds out which applications of a task's sleeping-mode request are running.
 #pragma once
 
 #include "ostrel/records/request.h"

@@ -259,7 +259,7 @@ void TmEvents::TellSettingsChangedByUi(std::string_view name, const ost::Seriali
 }
 
 result_t TmEvents::CustomizeServiceSettings(std::u16string_view service, tuva::any_struct_t& settings) {
-    // The product's own services need no customization.
+    // The product's own services and the host's resolver need no customization.
     if (!service.starts_with(u"bl.") && service != u"dns_client.HostResolver")
         Fire(&ICustomizeServiceSettingsEvent::OnCustomizeServiceSettings, service, settings);
     return tuva::sOk;

@@ -10,7 +10,7 @@
 
 namespace bl::product {
 
-// Waits for at most ten seconds, then leaves `token` unchanged. Throws if the request can't be made.
+// Waits for at most ten seconds. A timeout leaves `token` unchanged. Throws if the request can't be made.
 tuva::result_t GetPortalAccessToken(tuva::IServiceLocator& locator, tuva::string16_t& token);
 
 class VpnProviderModeFacade final : public tuva::Implements<vesp::IVpnProviderModeCallback> {

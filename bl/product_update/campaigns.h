@@ -16,8 +16,9 @@ public:
     void OnComponentsUpdating(const updater::ComponentUpdate& update);
     void OnUpdateFinished();
 
-    // Returns the only campaign that applies. If none or several apply, returns an empty announcement, which
-    // withdraws an earlier one, or `std::nullopt` if "tfucfg.xms" can't be read.
+    // Returns the only matching campaign of the patch manifest, or else of "tfucfg.xms". Without one, returns
+    // `std::nullopt` if "tfucfg.xms" can't be read, and otherwise an empty announcement, which withdraws an
+    // earlier one with the source `TfuConfig`.
     std::optional<VersionContent> Search(product_platform::IUpdatableSettingsFilter& filter);
 
 private:

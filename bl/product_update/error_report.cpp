@@ -1,5 +1,6 @@
-// Keeps copies of installation logs until the user decides whether to send them. Asks when a user interface
-// is connected and neither silent nor full-screen mode is active.
+// Keeps copies of installation logs until the user decides whether to send them, or a restart closes the
+// question. Asks when a user interface is connected and neither silent nor full-screen mode is active, but
+// doesn't notice a silent mode that begins after the product's start.
 #include "bl/product_update/error_report.h"
 
 #include "bl/core/logic.h"
@@ -143,7 +144,7 @@ private:
 
     // Stores the path before creating the folder, so that the folder is always deleted later.
     void CopyLogs(const Start& report) {
-        DeleteCopies();  // left by an interrupted start
+        DeleteCopies();  // left by an interrupted `CopyLogs`
         string16_t folder = tuva::GetEnvironmentString(context().environment.get(), u"%Temp%");
         tuva::Check(!folder.empty());
         filesystem::PathAppend(folder, tuva::text::Cast<string16_t>(tuva::FormatGuid(tuva::NewGuid())));

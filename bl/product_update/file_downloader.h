@@ -24,7 +24,8 @@ public:
     FileDownloader(const FileDownloader&) = delete;
     FileDownloader& operator=(const FileDownloader&) = delete;
 
-    // `status` is a DownloadStatus. Keeps an existing signed file. Throws if the file can't be written.
+    // `status` is a DownloadStatus, which is kDownloadFailed if writing fails. Keeps an existing signed file.
+    // Throws if the file can't be opened.
     void Download(std::u16string_view url, const tuva::string16_t& path, std::uint32_t& status);
     tuva::result_t DownloadHeadersOnly(std::u16string_view url, std::uint32_t& status, DownloadInfo& info);
 

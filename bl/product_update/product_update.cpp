@@ -254,7 +254,7 @@ result_t ProductUpdate::OnVpnDisconnectedChanged(bool disconnected) {
     });
 }
 void ProductUpdate::OnVpnEnded() {
-    // The VPN may reconnect in between, and its event may come first, so check again.
+    // If the VPN reconnects after the first check, its event may already have been posted, so check again.
     if (vpnIsOff_) std::ignore = PostInit(InstallAllowed{true});
     if (!vpnIsOff_) std::ignore = PostInit(InstallAllowed{false});
 }
@@ -275,7 +275,7 @@ result_t ProductUpdate::OnScheduledEvent(std::uint32_t id) {
         case kReloadDistributive:
         case kStartInstall:
         case kSecondStage:
-            // The machine removes the schedule, so that it fires again if the product stops first.
+            // The update machine removes the schedule, so that it fires again if the product stops first.
             std::ignore = Post(Work{[this, id] { schedules_.Remove(ScheduleId{id}); }});
             [[fallthrough]];
         case kSystemState:
@@ -310,7 +310,8 @@ result_t ProductUpdate::OnTaskStarting(const ost::cProfileBase& task, const ost:
     ConflictTaskLock* const lock = conditions_.FindLock(ost::ToUtf8(task.name));
     return !lock || lock->TryStart() ? tuva::sOk : tuva::eOperationCancelled;
 }
-// Releases the lock if another subscriber refused the start. This never concerns a running task.
+// Releases the lock if another subscriber refused the start. Running tasks keep it, because the task manager
+// never asks about them.
 result_t ProductUpdate::OnTaskStartDecided(const ost::cProfileBase& task, const ost::cTaskStartInfo*,
                                            result_t decision) {
     return Failed(decision) ? OnTaskFinishedOrBasesUpdated(task) : tuva::sOk;
@@ -340,8 +341,8 @@ result_t ProductUpdate::OnPostInstall(InstallReason reason) {
         afterUpgrade_.KeepAnswersOfOldVersions();
     });
 }
-// Keeps intrusion detection off until the reboot. If the user turns it on before, that takes effect
-// afterwards.
+// Keeps intrusion detection off until the new version runs or its installation has failed. If the user turns
+// it on before, that takes effect afterwards.
 result_t ProductUpdate::OnCustomizeSettings(std::string_view, ost::Serializable& settings, std::int32_t,
                                             ost::CustomizeReason, void*) {
     return Guarded([&] {

@@ -1,8 +1,8 @@
 // Controls the update to a new version from its announcement on.
 //
 // Two state machines receive everything that happens as events. The initialization machine runs on the
-// calling threads. When the product has started and a user interface is ready, it starts the update machine
-// on the logic's pipeline.
+// calling threads. When the product has started and a user interface is ready, it starts the update machine,
+// which then receives its events on the logic's pipeline.
 #pragma once
 
 #include "after_upgrade.h"

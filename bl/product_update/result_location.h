@@ -25,10 +25,11 @@ private:
                                  bool create) const;
 };
 
-// The keys in which the next setup stores its result. The second one is used for silent installations.
+// The keys in which the next setup stores its result. Silent installations use both, others only the first.
 UpdateRegistryLocation MakeSetupResultLocation(tuva::IServiceLocator& locator);
 UpdateRegistryLocation MakeProductRegistryLocation(tuva::IServiceLocator& locator);
-// Returns all keys that may contain a result, the most likely first, or none without product information.
+// Returns the keys that may contain the result of the setup that installed this version, the most likely
+// first, or none without product information.
 std::vector<UpdateRegistryLocation> GetSetupResultLocations(tuva::IServiceLocator& locator);
 // Creates an empty key at `MakeSetupResultLocation` that the setups of all users can write to.
 tuva::result_t PrepareUpdateStorageKey(tuva::IServiceLocator& locator);

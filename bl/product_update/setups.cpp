@@ -204,7 +204,7 @@ void Setups::Watch(std::uint32_t processId, SetupKind kind, std::optional<std::u
     });
 }
 
-// Returns false if the product stops, `givenUp` is signaled, or the process can't be opened.
+// Returns false if the product stops, `givenUp` is signaled, or a running process can't be opened.
 bool Setups::AwaitExit(std::uint32_t processId, const Event* givenUp) const {
     using namespace winapi;
     TUVA_TRACE(tracer(), 700) << "Setup pid: " << processId;

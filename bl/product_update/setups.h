@@ -24,7 +24,7 @@ enum class SetupKind {
     Presentation,  // the product, to show the new version
 };
 
-// State of a setup that an earlier run of the product started.
+// State of a setup that was started during an earlier run of the product.
 enum class LastSetup { Runs, HasEnded, Vanished };  // Vanished: ended without a result
 
 // Call these functions on the machine's thread unless noted otherwise.
@@ -49,8 +49,8 @@ public:
     void StartInstallation();
 
     void CancelDownload();
-    void Stop();     // promptly ends everything
-    void Release();  // also ignores all further events
+    void Stop();     // promptly ends all steps; running setups continue
+    void Release();  // also ignores further events of these steps
     void RemoveDistributive();
     bool IsMissing() const;  // the downloaded setup
 
@@ -82,7 +82,7 @@ private:
     Verdict CheckDownloaded(const tuva::string16_t& path);
     Verdict CheckVersion(const tuva::string16_t& version);
 
-    // With a number, ignores the result once that task is released.
+    // If `number` is set, ignores the result once the task with this number is released.
     void Watch(std::uint32_t processId, SetupKind kind, std::optional<std::uint32_t> number = {},
                std::shared_ptr<Event> givenUp = nullptr);
     bool AwaitExit(std::uint32_t processId, const Event* givenUp) const;

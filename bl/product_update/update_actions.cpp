@@ -82,7 +82,7 @@ void UpdateMachine::RemoveContent(std::string_view reason) {
     TUVA_TRACE(tracer_, 700) << "Content removed, reason: " << reason;
     SetNewVersionAvailable(false);
     schedules_.RemoveNotifications();
-    // A later start must not process the result of this version's setup.
+    // A later start must not process the result of the removed announcement's setup.
     MakeSetupResultLocation(*logic_.context().locator).RemoveRegistryNode();
     content_.Reset();
     setups_.Release();
@@ -129,7 +129,7 @@ void UpdateMachine::GiveUpDownload(const PaidNetwork& event) {
     setups_.Release();
 }
 
-// The temporary folder may be cleaned every time, so wait before the next download. Users can skip the wait.
+// The temporary folder may be cleaned regularly, so wait before the next download. Users can skip the wait.
 void UpdateMachine::FetchAgainLater() {
     TUVA_TRACE(tracer_, 300) << "The setup isn't there any more";
     EndPreparation();

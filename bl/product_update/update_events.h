@@ -13,7 +13,7 @@ namespace bl::product_update {
 
 struct GuiReady {};
 struct OnStartup {
-    bool startupFlag;  // the first start since the system booted
+    bool startupFlag;  // the first start after a reboot or an installation
 };
 struct SettingsChanged {};
 struct InstallAllowed {

@@ -258,7 +258,7 @@ void UpdateMachine::AddGeneralRules(Machine& m) {
             TUVA_TRACE(tracer_, 700) << "Prepare OEM vercheck info";
             Post(VerCheckEvent{OemCheck::Announce(answer)});
         });
-    // Keep the content while the user runs its setup.
+    // Only in these states, because the announcement must stay while the user runs its setup.
     m.On<SettingsChanged>(
         kWaiting, kSameState,
         [this] { return IsOemScenario() && agreements::IsEulaAccepted(*logic_.context().locator); },

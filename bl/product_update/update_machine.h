@@ -77,7 +77,7 @@ private:
     // --- Guards and actions (update_actions.cpp)
     bool IsDifferent(const VerCheckEvent& event) { return content_.IsDifferent(event.content); }
     void KeepPending(const VerCheckEvent& event) { pending_ = event.content; }
-    // Returns whether the source has withdrawn the pending announcement, or repeated the stored one.
+    // After IsDifferent returns false, any event from the pending announcement's source withdraws it.
     bool IsTakenBack(const VerCheckEvent& event) {
         return pending_ && pending_->source == event.content.source;
     }

@@ -64,7 +64,7 @@ void UpdateSchedules::CreateSystemState() {
                                      .RepeatEverySeconds(period));
 }
 
-// Persistent, because the last change of state also creates it while the product stops.
+// Persistent, because the transition to `Stopped` also creates it, while the product stops.
 void UpdateSchedules::CreateHangDetection() {
     if (!agreements::IsEulaAccepted(locator_)) {
         TUVA_TRACE(tracer_, 700) << "CreateHangDetectionSchedule: skip because EULA not accepted";

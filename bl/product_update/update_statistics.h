@@ -67,7 +67,8 @@ public:
           locator_(locator),
           tracer_(tracer) {}
 
-    // --- Steps: sent when the product has started and the host accepts them
+    // --- Steps: sent when the product has started and the host accepts them. Once it has started, `force`
+    // drops those that the host refuses.
     void Send(UpdateReport report);
     void SendLaunchedOnNewVersion();
     void SendDeferred(bool force = false);

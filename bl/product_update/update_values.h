@@ -88,7 +88,7 @@ public:
     Value<Text> prevVerUninstLogPath{*storage_, OfPrevious("PrevVerUninstLogPath")};
     Value<bool> isNotifiedAlready{*storage_, Own("IsNotifiedAlready")};
 
-    // Statistics.
+    // The first start, the OEM check, and statistics.
     Value<std::int64_t> firstStartupTime{*storage_, Own("FirstStartupTime")};  // seconds since 1970
     Value<std::uint32_t> oemUpdateRequestsTotalCount{*storage_, Own("OemUpdateRequestsTotalCount")};
     Value<Text> oemScenarioTfuUrl{*storage_, Own("OemScenarioTfuUrl")};

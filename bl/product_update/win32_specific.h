@@ -1,4 +1,4 @@
-// Creates the processes, registry keys, and events that the setup and the service share.
+// Starts setups, and creates the registry keys and events that they share with the service.
 #pragma once
 
 #include <map>

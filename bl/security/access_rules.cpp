@@ -43,7 +43,7 @@ bool Covers(std::uint32_t areas, std::uint32_t askedArea) {
 }
 
 PrincipalId ParsePrincipal(const ost::String& text) {
-    // Windows would stop there, and accept the beginning as a complete SID.
+    // Windows would stop at a zero character, and accept the beginning as a complete SID.
     tuva::Check(text.find(u'\0') == text.npos);
     winapi::PSID sid = nullptr;
     if (!winapi::ConvertStringSidToSidW(text.c_str(), &sid))

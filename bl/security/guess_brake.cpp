@@ -47,7 +47,7 @@ public:
     static constexpr char kName[] = "GuessBrake";
     using Logic::Logic;
 
-    // Releases waiting callers early, because the stop doesn't wait for callers that hold product objects.
+    // Releases waiting callers early: the stop fails if they still hold product objects at its end.
     result_t OnGoingToStop() override {
         callers_.End();
         atPrompts_.End();

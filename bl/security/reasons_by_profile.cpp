@@ -38,8 +38,8 @@ const PasswordProtectionSettings& PasswordProtectionOf(const cProfile& profile, 
         << "uncorrect type bl settings for " << which << " profile";
 }
 
-// Collects the reasons for one record. The client controls its name and kind, and the spelling of the
-// profile's name, so the reasons follow from the stored profile that it would replace.
+// Collects the reasons for one record. Clients choose the name and kind in the record, and how they spell the
+// profile's name, so the reasons depend on the stored profile.
 class Judge {
 public:
     Judge(tuva::IServiceLocator& locator, tuva::ITracer* tracer)

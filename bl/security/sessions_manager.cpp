@@ -250,8 +250,8 @@ Host Manager::GetSecureDesktopSession(SecureDesktopSession& record, const Event&
     if (record.IsLocal()) {
         const tuva::windows::RevertToSelfScope asService;
         tuva::Check(request.Reset());  // still set if this request had to wait
-        // Under the lock, including the call of the product's extension: the host may register at once, and
-        // its process ID must be known by then.
+        // Hold the lock, even while the product's extension is called: the host may register at once, and its
+        // process ID must be known by then.
         process = program_.CreateHostProcess(asService.caller(), static_cast<std::uint32_t>(record.id),
                                              record.hostProcessId);
         operation.Trace("process attached to session: session id = ", record.id);

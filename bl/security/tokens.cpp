@@ -30,7 +30,7 @@ protected:
         return Run(operation, [&] { out = field; });
     }
 
-    // The locator doesn't know the manager by its checkers.
+    // The object that serves IPermissionChecker also serves the checkers.
     template <class Checker>
     result_t FindChecker(tuva::InterfacePtr<Checker>& checker) const {
         return tuva::Get<IPermissionChecker>(*environment_.locator)

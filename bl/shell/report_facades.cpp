@@ -1,4 +1,4 @@
-// Cleans the reports if the user approves, and then reports who requested it.
+// Cleans the reports if this is approved, and then reports who requested it.
 #include "bl/shell/report_facades.h"
 
 #include "bl/core/package.h"

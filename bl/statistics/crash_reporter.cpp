@@ -18,7 +18,8 @@ result_t CrashReporter::OnNewDump(const string16_t& process, const string16_t& m
                             << ", last update time " << lastUpdate;
     if (!TUVA_EXPECT(tracer, dumpTime.IsValid() && IsWellFormed(process) && IsWellFormed(module)))
         return tuva::eInvalidArgument;
-    // Signed, to include dumps from before the update. Without any update, `lastUpdate` is -1, long ago.
+    // Signed, to include dumps from before the update. Without an update, `lastUpdate` is -1: nothing is
+    // sent.
     if (static_cast<std::int64_t>(dumpTime.ticks() - lastUpdate.ticks()) > kAfterUpdate.count())
         return tuva::sOk;
 

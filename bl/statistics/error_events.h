@@ -40,7 +40,8 @@ public:
     tuva::result_t Send(const ErrorInfo& error) { return AsEvent(SendInfo(error)); }
     tuva::result_t SendDump(DumpInfo dump);
 
-    // --- The updater's dates, which all later reports include
+    // --- The updater's dates. Error reports include the server's date until the update ends. All reports
+    // include the date of the installed update.
     void NoteFetchedUpdate(std::u16string_view date);
     void NoteServerDate(std::u16string_view date);
     void NoteEndOfUpdate();

@@ -197,7 +197,7 @@ public:
 
     result_t AddUiStatistic(std::uint32_t source, std::uint32_t action, std::u16string_view trackingId,
                             const tuva::any_struct_t& data) override {
-        // Views never leave the machine, so they need no consent.
+        // View counts never leave the machine, so they need no consent.
         if (const result_t counted = tuva::Guarded(tracer(), [&] { return CountView(data); });
             counted != tuva::sOk)
             TUVA_TRACE(tracer(), 300)

@@ -83,7 +83,7 @@ void FeatureUsageDataHelper::Remove(std::string_view feature, const char* caller
                               << feature << "\"";
 }
 
-// --- One feature --------------------------------------------------------------------------------------
+// --- Sending ------------------------------------------------------------------------------------------
 
 void FeatureUsageDataHelper::SetEnabled(bool enabled) {
     TUVA_TRACE(tracer(), 700) << (enabled ? "Enable" : "Disable");
@@ -241,7 +241,7 @@ std::optional<std::uint32_t> FeatureUsageDataHelper::GetChunkLimit(std::string_v
 
 // --- Packets ------------------------------------------------------------------------------------------
 
-// Events that the server doesn't want, or that the user has refused since, count as sent.
+// Events that the server's filter excludes, or that the user has refused since, count as sent.
 result_t FeatureUsageDataHelper::SendRecord(std::string_view feature, Events events) {
     if (!IsAllowed(feature)) return tuva::sOk;
     const std::u16string_view streamId = GetStatisticsKind(feature).streamId;

@@ -43,7 +43,7 @@ public:
     tuva::result_t SendAll(std::string_view feature);
     void SendByPartial(std::string_view feature, std::uint32_t limit, std::uint32_t size);
 
-    // For every feature that has events, even if another one fails.
+    // Process all features that have events, even if one fails.
     void ResendOldData();
     void SendByTimeout();
     void SendDataByChangeLicense(const tuva::Guid& license);

@@ -216,7 +216,7 @@ public:
                       button);
     }
 
-    // --- Lifecycle
+    // --- Events of the product
 
     result_t OnInitFinished() override {
         if (isInited_) return sOk;

@@ -49,12 +49,12 @@ private:
     std::set<tuva::string16_t> reported_;
 };
 
-// Reports the updater's errors, and notes its dates.
+// Reports completed runs and certain errors of the updater, and notes its dates.
 class UpdaterReporter {
 public:
     UpdaterReporter(const product_platform::LogicBase& logic, ErrorEvents& events)
         : logic_(logic), events_(events) {}
-    void Enable(bool enabled) { enabled_ = enabled; }  // error reports
+    void Enable(bool enabled) { enabled_ = enabled; }  // affects only the reports
     tuva::result_t OnMessage(const updater::BasesRebuildStatistics& message);
 
 private:
@@ -65,7 +65,7 @@ private:
     std::atomic<bool> enabled_ = true;
 };
 
-// Reports crashes until a day after an update.
+// Reports crashes from before the last update and from the day after it. Without any update, reports none.
 class CrashReporter {
 public:
     CrashReporter(const product_platform::LogicBase& logic, ErrorEvents& events)

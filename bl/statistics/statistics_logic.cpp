@@ -136,7 +136,7 @@ public:
         return removed;
     }
 
-    // --- Product states. Those of the first minutes are temporary and aren't reported.
+    // --- Product states. Reports begin with the first scan, because earlier states may be temporary.
 
     result_t OnScheduledEvent(std::uint32_t id) override {
         // Before the initialization, the schedule is left over from a killed run.

@@ -65,7 +65,8 @@ public:
 private:
     tuva::ITracer* tracer() const { return own_.tracer.get(); }
 
-    // Unknown details stay 0 or empty.
+    // Throws if %UseGDPR% is empty, or if the installation ID is needed but unknown. Other unknown details
+    // stay 0 or empty.
     UninstallEvent Describe(std::string_view localization) const {
         const auto environment = tuva::Get<tuva::IEnvironment>(*own_.locator);
         const string8_t gdpr = tuva::GetEnvironmentString(environment.get(), "%UseGDPR%");

@@ -22,7 +22,7 @@ result_t UpdaterReporter::OnMessage(const Message& message) {
     switch (message.eventCode) {
         case Message::UpdateFetched:
         case Message::ServerDateKnown:
-            // All later reports include these dates, so a malformed one would spoil them.
+            // Later reports include these dates, so a malformed one would spoil them.
             if (!TUVA_EXPECT(logic_.tracer(), IsWellFormed(message.text))) return tuva::eInvalidArgument;
             message.eventCode == Message::UpdateFetched ? events_.NoteFetchedUpdate(message.text)
                                                         : events_.NoteServerDate(message.text);

@@ -116,7 +116,7 @@ void SessionTraces::DisableTraces() const {
         for (const std::uint32_t channel : {1, 2, 4}) disable(channel);
         if (GetCurrentProductId() == ProductId::Vesp) return;
         disable(product_platform::traces::channel_id::DriversFileChannel);
-        // Even if the dumper fails, protected messages must not stay in the traces.
+        // Even if disabling the dumper fails, stop tracing protected messages.
         const result_t dumper = SetTrafficDumperEnabled(false), filter = SetTracingFilterMask(kUsualMessages);
         tuva::Check(dumper);
         tuva::Check(filter);

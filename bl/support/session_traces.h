@@ -10,7 +10,7 @@
 
 namespace bl::support {
 
-// The owner must serialize the calls, and make them as the service.
+// The owner must serialize the calls, except MayClearNetworkTraces, and make all of them as the service.
 class SessionTraces {
 public:
     SessionTraces(tuva::ITracer* tracer, tuva::IServiceLocator& locator, tuva::IEnvironment* environment)

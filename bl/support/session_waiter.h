@@ -1,4 +1,4 @@
-// Waits on its own thread until the troubleshooter exits or the session's time is over.
+// Waits on its own thread until the troubleshooter exits, and reports when the session's time is over.
 #pragma once
 
 #include "troubleshoot_runner.h"
@@ -33,7 +33,7 @@ public:
     bool isClosed() const { return closed_; }
 
     void Start(const Process& process, DWORD milliseconds);
-    // Restarts the time limit of a running wait.
+    // Restarts a running wait with the time limit of a new session.
     void CountAnew() { tuva::Check(newSession_.Set()); }
     bool IsToCountAnew() const;
     // Returns false if nothing was waiting.

@@ -37,7 +37,7 @@ constexpr const char16_t* kHelpParameters[] = {
 
 enum class Status : std::uint32_t { NoSession = 0, WithRecording = 1, WithoutRecording = 2 };
 
-// --- Trace texts --------------------------------------------------------------------------------------
+// --- Trace texts and callers --------------------------------------------------------------------------
 
 std::string NameOf(TroubleshooterState state) {
     constexpr const char* kNames[] = {"TroubleshooterNotRunning", "TroubleshooterRunning",

@@ -58,7 +58,7 @@ public:
         if (std::ranges::count(kChannels, channel) == 0) return tuva::sOk;
         return PushSequentialTask([this] {
             TUVA_TRACE(tracer(), 700) << "Traces turned off";
-            if (!IsPerformanceTracesEnabled() && !IsTracesEnabled()) EndWarnings();  // no other channel is on
+            if (!IsPerformanceTracesEnabled() && !IsTracesEnabled()) EndWarnings();
         });
     }
     result_t OnPerformanceTracesEnabled() override {
@@ -167,7 +167,7 @@ private:
             {&report, &tuva::DescriptorOf<tuva::NotificationReport>()}));
     }
 
-    std::set<UiSessionId> uis_;  // a set, because the constructor may receive the same session twice
+    std::set<UiSessionId> uis_;  // a set, because the constructor and an event may add the same session
     std::atomic<bool> writeReport_ = false;
 };
 

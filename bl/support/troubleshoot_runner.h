@@ -9,7 +9,7 @@
 
 namespace bl::support {
 
-// The owner must serialize the calls, and make them as the service.
+// The owner must serialize the calls, except IsAnotherInstanceRunning, and make all of them as the service.
 class TroubleshootRunner {
 public:
     // Shared with the waiter, so that attaching to another process doesn't close the handle.
@@ -23,7 +23,7 @@ public:
     bool TroubleshooterExists() const;
     bool IsAnotherInstanceRunning(std::uint32_t processId) const;
 
-    // Doesn't attach to the troubleshooter, which will request its startup info.
+    // Doesn't attach to the troubleshooter, because its call to QueryStartupInfo does so.
     tuva::result_t ShowInitialScreen(const AccessToken& user) const;
     // Returns 0x80000045 if this requires elevation.
     tuva::result_t StartTroubleshooter(const support_tools::SessionConfig& config,

@@ -1,5 +1,5 @@
-// Crashes the process on purpose to create a dump: at random, about once in a hundred years, to show the
-// vendor that dumps arrive, and whenever the machine's memory is faulty.
+// Crashes the process on purpose to create a dump: when a reserved block of memory has changed by itself,
+// which means faulty hardware, and at random about once in a hundred years.
 #include <random>
 
 #include "bl/core/lifecycle.h"

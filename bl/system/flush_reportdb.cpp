@@ -1,5 +1,5 @@
-// Asks the host to write its reports to the disk whenever the service may end soon. The pipeline keeps this
-// logic alive until the last flush has run.
+// Asks the host to write its reports to the disk: after the installation, after each start, when an update
+// starts, and at the stop unless the diagnostic mode is off. The stop waits for the last request.
 #include "bl/core/init_mode.h"
 #include "bl/core/lifecycle.h"
 #include "bl/core/logic.h"

@@ -87,7 +87,7 @@ public:
     result_t OnSystemShutdown() override { return tuva::sOk; }
 
     result_t OnGoingToStop() override { return CancelTimers(), tuva::sOk; }
-    void Shutdown() override { CancelTimers(); }  // after a failed start, OnGoingToStop isn't called
+    void Shutdown() override { CancelTimers(); }  // after a failed start, OnGoingToStop may not be called
 
 private:
     // These two call the timer under the lock, so that no timer is set after the cancellation.
@@ -105,7 +105,7 @@ private:
             std::ignore = timer_->Cancel(runnable->get());
     }
 
-    // --- On the timer's threads
+    // --- Trims and warm-ups
 
     void OnOsResumed() {
         TUVA_TRACE(tracer(), 800) << "OnOsResumed";

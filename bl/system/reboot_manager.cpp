@@ -68,7 +68,7 @@ public:
     static constexpr tuva::ClassId kClassId = kRebootManagerClass;
     static constexpr char kName[] = "RebootManager";
 
-    // Like every logic that others subscribe to, it is destroyed among the last.
+    // Destroyed among the last, like logics that publish an event source.
     explicit RebootManager(Context context) : Logic(std::move(context)) { MarkLongLiving(); }
 
     // --- Starts and reboots so far

@@ -1,7 +1,7 @@
 // Lets the service start with Windows or on demand, depending on the product's settings.
 //
-// Events queue their updates on the pipeline. The stop waits for them, so that a new setting applies even
-// after an immediate reboot.
+// The delayed start and changed settings queue their updates on the pipeline. The stop waits for them, so
+// that a new setting applies even after an immediate reboot.
 #include "bl/core/lifecycle.h"
 #include "bl/core/logic.h"
 #include "bl/core/scheduler.h"
@@ -73,8 +73,8 @@ public:
     }
 
 private:
-    // These hold `generalLock_` from reading the setting to changing the schedule. Otherwise, the slower of
-    // two updates could apply the older setting, or remove the schedule that the newer one needs.
+    // Updates hold `generalLock_` from reading the setting to changing the schedule. Otherwise, the slower of
+    // two could apply the older setting, or remove the schedule that the newer one needs.
 
     void UpdateOrRetry() {
         const std::scoped_lock lock(generalLock_);

@@ -12,7 +12,7 @@ namespace bl::updatable_ui {
 inline constexpr char16_t kInstallTypeRule[] = u"InstallType", kStartupTypeRule[] = u"StartupType",
                           kAnyValue[] = u"Any";
 
-// Reason for the installation. All values except Any are those of InstallReason.
+// Reason for the installation: named as in rules, and numbered as in InstallReason except for Any.
 enum class InstallType : std::uint32_t {
     Install = 0,
     Upgrade = 1,
@@ -28,7 +28,7 @@ struct Circumstances {
     std::function<product_platform::ViewAge(std::string_view feature)> getLastUse;
 };
 
-// Returns false and the reason if the update isn't for this installation. Throws if a rule is unknown.
+// Returns false and the reason if the update isn't for this installation. Throws on unknown rules or values.
 bool CheckRules(const UpdateIndex& index, const Circumstances& now, tuva::string16_t& error);
 
 }  // namespace bl::updatable_ui

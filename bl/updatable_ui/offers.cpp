@@ -19,7 +19,7 @@ winapi::WORD ReadNumber(std::string_view text) {
     return number;
 }
 
-// Returns the start of the day, such as "2027-1-31".
+// Parses a date such as "2027-1-31", and returns the start of that day.
 tuva::DateTime ReadDate(std::string_view text) {
     const auto parts = tuva::text::Split(text, "-");
     tuva::Check(parts.size() >= 3);

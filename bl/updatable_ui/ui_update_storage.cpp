@@ -255,7 +255,7 @@ bool UiUpdateStorage::RestoreReplaced() {
     return Succeeded(ListRollbackFiles(names)) && (names.empty() || Restore(names));
 }
 
-// The folder gets its name only when all copies are complete, so that its files can be restored.
+// The folder gets its name only when all copies are complete, because a restore uses all files in it.
 bool UiUpdateStorage::PrepareRollback(const FileNames& names) {
     const string16_t folder = In(kRollbackFolder), unfinished = folder + u".new";
     for (const string16_t& old : {folder, unfinished})

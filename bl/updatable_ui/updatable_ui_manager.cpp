@@ -164,7 +164,7 @@ private:
 
     // --- Resuming after a start
 
-    // Only a new version replaces the files of an applied update. Then there is nothing to roll back.
+    // The new version has replaced the files of the update, so there is nothing to roll back.
     void ForgetUpdateOfOtherVersion() {
         UiUpdateState record = record_;
         if (StateOf(record) == State::Idle || updatedVersion_.Get() == GetVersion()) return;
@@ -209,7 +209,7 @@ private:
                 ScheduleRollback(record);
                 break;
             case State::RollbackWaitingReboot:
-                // The system start restored the files, unless scheduling that failed.
+                // The system start has restored the files, except those that couldn't be scheduled.
                 if (!startedWithSystem_ || (files && !files->RestoreReplaced())) break;
                 [[fallthrough]];
             case State::RollbackWaitingRestart:
@@ -355,7 +355,7 @@ private:
         UiUpdateState record = record_;
         record.contentId = offer.contentId;
         record.expirationDate = offer.expirationDate;
-        record.wasTfuEnabled = false;  // the user's setting isn't changed
+        record.wasTfuEnabled = false;  // this version never turns version updates off
         Enter(record, State::Downloading, u"UpdateDownloadStarted");
         tuva::Check(updatedVersion_.Set(GetVersion()));
         tuva::Check(Save(record));  // the next start must know of the download
@@ -554,7 +554,7 @@ private:
         return record_.Set(record);
     }
 
-    // Blocks new versions while files are replaced, because their setup expects the original files.
+    // Blocks new versions as long as an update is applied, because their setup expects the original files.
     void HoldVersionUpdates(const UiUpdateState& record) {
         Get<IVersionUpdateHold>().HoldVersionUpdates(StateOf(record) == State::WaitingRestart ||
                                                      StateOf(record) == State::Applied);

@@ -21,7 +21,7 @@ public:
     struct Answers {
         std::function<void(tuva::result_t result, const UiUpdateOffer& offer, const UpdateIndex& index)>
             onIndex;
-        // On failure, `text` contains the archive's address or the reason.
+        // On failure, `text` contains the archive's address or the reason, or is empty.
         std::function<void(tuva::result_t result, const tuva::string16_t& text, const UiUpdateOffer& offer,
                            const FileNames& files)>
             onArchives;

@@ -22,7 +22,7 @@ string8_t TextOf(const char* text) {
     return text ? text : "";
 }
 
-// Throws if the month doesn't have this day.
+// Throws if the month doesn't have this day, or the year is after 30827.
 tuva::DateTime DateOf(const AppInfoBlock& block) {
     if (block.day < 1 || block.day > 31 || block.month < 1 || block.month > 12 || block.year < 1601)
         return {};

@@ -65,7 +65,8 @@ Initiator InitiatorOf(const ost::cTaskStartInfo* start) {
     return inSession ? Initiator::UserInterface : Initiator::Unknown;
 }
 
-// Returns whether an enabled persistent task has failed, or any other task since the last successful update.
+// Returns whether an enabled persistent task has failed, or a non-persistent one since the last successful
+// update.
 bool HasFailedTask(const ost::cProfileEx& profile, DateTime lastSuccess) {
     const bool counts = profile.persistent
                             ? profile.cfg.enabled != 0
@@ -457,7 +458,7 @@ private:
     PersistentParam<bool> rollbackAllowed_{*this, "bRollbackAllowed"};
     PersistentParam<bool> liteCheck_{*this, "updaterLiteConsistencyCheck", true};
     PersistentParam<DateTime> lastSuccessfulUpdate_{*this, "LastSuccessfulUpdate", DateTime::Invalid()};
-    // The command line's facade reads this copy from the root.
+    // The command line's facade reads this copy, which is stored outside the logic's section.
     PersistentParam<DateTime> lastSuccessfulUpdateForShell_{
         *this, {"", "LastSuccessfulUpdate"}, DateTime::Invalid()};
     const PersistentParam<DateTime> lastCrash_{*this, "LastCrash", DateTime::Invalid()};  // not written here
@@ -466,7 +467,7 @@ private:
     // Guarded by `generalLock_`:
     Run run_;
     std::optional<bool> updatePatches_;
-    std::set<tuva::string16_t> replaced_;  // components whose binaries this run has replaced
+    std::set<tuva::string16_t> replaced_;  // hotfixes whose binaries this run has replaced
 
     LogicTimer speedUp_{Get<tuva::ITimer>(), GetWeakSelf(), [this] { SwitchToNormalSpeed(); }};
 };

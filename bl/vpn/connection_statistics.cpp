@@ -1,4 +1,5 @@
-// Records connections that the user didn't start manually, for the feature statistics.
+// Records connections that are made at startup, by Wi-Fi protection, or for a website, for the feature
+// statistics.
 #include "connection_statistics.h"
 
 #include "bl/core/logic.h"

@@ -1,4 +1,4 @@
-// Statistics records for connections that the user didn't start manually.
+// Statistics records for connections that are made at startup, by Wi-Fi protection, or for a website.
 #pragma once
 
 #include "tuva/structure.h"

@@ -1,7 +1,7 @@
 // Stores the user's choice of location, and clears it if a new VPN provider lacks that location.
 //
 // `generalLock_` only guards the tracking of provider switches. It isn't held while settings change, because
-// their subscribers call this logic under locks of their own.
+// that calls their subscribers.
 #include "bl/vpn/dashboard_location.h"
 
 #include <algorithm>
@@ -50,7 +50,7 @@ public:
         });
     }
 
-    // `now` may be empty in between, because accepting a statement first revokes the old one.
+    // `now` may be empty between two providers, because accepting a statement first revokes the old one.
     result_t OnCurrentVpnProviderChanged(KnownVpnProvider before, KnownVpnProvider now) override {
         std::scoped_lock lock(generalLock_);
         if (before) lastProvider_ = before;

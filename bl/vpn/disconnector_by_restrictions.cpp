@@ -19,7 +19,7 @@ public:
 
     using Logic::Logic;
 
-    // May wait for the disconnection, because another pipeline reports it.
+    // Can wait for the disconnection, because the connection processes it on its own pipeline.
     result_t OnInfraProblem(InfraProblem problem) override {
         return Guarded([&] {
             if (problem != InfraProblem::VpnProviderDisabled || !IsTryingToConnect()) return;

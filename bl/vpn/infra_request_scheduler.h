@@ -1,5 +1,5 @@
-// Schedules retries of a failed request: after up to 50 ms, 2.5 s, two minutes, and then the longest delay.
-// Delays are cut at random by up to half, so that not all machines retry at the same time.
+// Schedules retries of a failed request: after up to 50 ms, 2.5 s, 125 s, and then the longest delay. Delays
+// are cut at random by up to half, so that not all machines retry at the same time.
 #pragma once
 
 #include <chrono>
@@ -10,7 +10,8 @@
 
 namespace bl::vpn {
 
-// Not thread-safe: guarded by the lock of its request.
+// Not thread-safe: guarded by the lock of its request. Don't hold that lock during `Stop`, because a running
+// retry needs it.
 class InfraRequestScheduler {
 public:
     // Throws if there is no timer.

@@ -226,7 +226,7 @@ result_t InfraRequests::Charge(Request& request) {
     return tuva::sOk;
 }
 
-// --- Answers and failures, on the client's threads and under `callbackLock_` ---------------------------
+// --- Answers and failures. The client's threads call Complete and Fail, under `callbackLock_` ----------
 
 void InfraRequests::Complete(Request& request, Ticket ticket) {
     std::scoped_lock lock(request.lock);

@@ -1,5 +1,5 @@
 // The facade's requests to the VPN servers. Only one request of each kind and key is in flight at a time.
-// It's repeated if it fails for a transient reason, or isn't answered within five minutes.
+// It's repeated after transient failures and, except for known problems, if unanswered for five minutes.
 //
 // Locks are taken in this order: `callbackLock_`, the request's lock, the facade's `clientLock_`. The
 // facade's general lock is never needed here. Sinks and timers refer to the facade weakly.

@@ -93,7 +93,7 @@ public:
                                                                                              : tuva::sOk;
     }
 
-    // Tunnels aren't rebuilt until the license is accepted.
+    // Tunnels aren't rebuilt until the license agreement is accepted.
     result_t OnAcceptanceFactChanged(const licensing::agreements::AgreementAcceptanceFact& fact) override {
         return fact.accepted && fact.agreementId == agreements::kEula ? ApplyToTunnel() : tuva::sOk;
     }
@@ -107,7 +107,7 @@ private:
         return info;
     }
 
-    // Includes a connection that was just created, even if the client hasn't reported it yet.
+    // Returns whether a tunnel with the other setting exists or is being created.
     bool IsTunnelOtherThan(bool enabled) {
         ConnectionSettings goal;
         bool isPlanned = false;
@@ -144,7 +144,8 @@ private:
         if (rc != tuva::sOk && !enabled) EndBlock();
     }
 
-    // Called if rebuilding fails. A tunnel that is up stays, because it blocks nothing.
+    // Called if the tunnel can't be rebuilt without the kill switch. A tunnel that is up stays, because it
+    // blocks nothing.
     void EndBlock() {
         if (!IsTunnelOtherThan(false) || IsConnected(Tunnel().state)) return;
         std::ignore = TUVA_TRY(tracer(), Get<IVpnConnectionController>().Disconnect(

@@ -1,8 +1,8 @@
 // Converts the servers' regions to lists of locations, caches them, and refuses connections to unknown
 // locations.
 //
-// `generalLock_` guards the lists. It's released before calling other components, because the facade, the
-// feature provider, and subscribers call this logic under locks of their own.
+// `generalLock_` guards the lists. It's released before calling other components, because the facade and
+// subscribers call this logic under locks of their own.
 #include "bl/vpn/locations_provider.h"
 
 #include <algorithm>
@@ -321,7 +321,7 @@ private:
                 "m_profileLocationsProvider->GetProfileRegions(settings.profile.get(), regions)");
             if (Failed(result)) {
                 if (LocationsOf(*settings.profile).empty()) return result;
-                // Callers may have waited for these locations, which the default regions name.
+                // Callers already know the profile's locations from the default regions, so use those.
                 ofProfile.reset();
             }
         }
@@ -364,7 +364,7 @@ private:
         for (const auto& [name, locations] : profiles) Announce(name, locations);
     }
 
-    // Once all is known, reports requested profiles without locations.
+    // Once locations and profiles are known, reports the requested profiles that have no locations.
     void AnswerPendingProfiles() {
         const bool hasProfiles = IsEnabled(profilesFeature_);
         Names empty;

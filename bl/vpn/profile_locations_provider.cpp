@@ -85,7 +85,7 @@ public:
 private:
     struct Profile {
         vesp::Locations locations;
-        std::optional<Regions> regions;  // set if the servers were asked for this profile
+        std::optional<Regions> regions;  // set by `SetProfileRegions`
     };
     using Profiles = std::map<tuva::string8_t, Profile>;
 

@@ -212,7 +212,7 @@ private:
         return isKnown ? state : InternetState::NotAvailable;
     }
 
-    // --- Called under `generalLock_`
+    // --- Called under `generalLock_`, except `OnTimer`
 
     void AskForLists() {
         TUVA_TRACE(tracer(), 800) << "Refresh state";
@@ -283,7 +283,7 @@ private:
         TUVA_TRACE(tracer(), 700) << "Charge update state timer rc = " << result;
     }
 
-    // Doesn't wait for a running callback, because that needs the lock.
+    // Doesn't wait for a running callback, because the callback needs the lock.
     void CancelTimer() {
         isTimerCharged_ = false;
         const result_t result = Get<tuva::ITimer>().Cancel(updateState_.get());

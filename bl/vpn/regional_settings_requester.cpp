@@ -173,7 +173,7 @@ private:
         return settings;
     }
 
-    // Unlocks `lock`, because a refused task releases the callbacks.
+    // Unlocks `lock`, because a closed pool drops the task, which releases the callbacks.
     void CompletePending(RegionalSettings settings, Lock& lock) {
         Callers callers = std::exchange(pending_, {});
         lock.unlock();

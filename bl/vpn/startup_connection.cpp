@@ -1,4 +1,5 @@
 // Connects once after each startup and wake-up, as soon as the VPN is ready, if the user has enabled that.
+// Gives up if the readiness becomes InfraError first.
 #include "bl/core/lifecycle.h"
 #include "bl/core/logic.h"
 #include "bl/core/scheduler.h"

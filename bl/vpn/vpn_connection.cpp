@@ -5,7 +5,8 @@
 // report is processed before the request that caused it is recorded. It's never held while waiting.
 //
 // A request that must wait for the old tunnel is planned, without blocking a thread. Each report advances it
-// as far as possible. A newer request replaces it, and a disconnection drops it.
+// as far as possible. A newer request replaces it if its ReconnectCondition allows that, and `Disconnect`
+// drops it.
 #include "bl/vpn/vpn_connection.h"
 
 #include "bl/agreements/agreements_service.h"
@@ -420,7 +421,7 @@ private:
                 disconnected_.Reset();
                 trafficBlocked_.Reset();
         }
-        // Each failed attempt is announced, even though the state stays the same.
+        // Each failed attempt is announced, even if the state stays the same.
         if (state != previous || IsDisconnected(state)) AnnounceState(previous);
         // Set afterwards, so that subscribers can tell the first connection from a restored one.
         if (IsConnected(state)) info_.stateWasConnected = wasUp_ = true;

@@ -39,7 +39,7 @@ public:
     result_t Reserved3() override { return tuva::sFalse; }
 
 private:
-    // Only the installer can put a program into the product's folder.
+    // Putting a program into the product's folder requires administrator rights.
     bool IsProductProgram(std::uint32_t pid) const {
         tuva::string16_t image;
         tuva::Check(tuva::windows::GetProcessImagePath(pid, image));

@@ -136,8 +136,8 @@ private:
     }
 
     // The kill switch reports from its own thread, before or after this logic is notified of the same drop.
-    // Push the balloon after the later event, or the drop's revocation would remove it. Push it under the
-    // lock, so that it can't come after the next revocation either; the queue only schedules a task.
+    // Push the balloon after both events, or the drop's revocation would remove it. Push it under the lock,
+    // so that the next revocation can't miss it; the queue only schedules a task.
     void Note(bool& fact, bool value) {
         std::scoped_lock lock(generalLock_);
         if (std::exchange(fact, value) != value && blocked_ && reconnecting_) PushSuspended();

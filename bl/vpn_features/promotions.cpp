@@ -55,8 +55,8 @@ Duration Since(DateTime time) {
     return now > time ? Duration(now.ticks() - time.ticks()) : Duration::zero();
 }
 
-// `generalLock_` is held for a whole attempt, even while other components are called. Otherwise two events
-// could send two promotions, or an immediate answer could arrive before its request is stored.
+// `TryToShow` holds `generalLock_` even while it calls other components. Otherwise two events could send two
+// promotions, or an immediate answer could arrive before its request is stored.
 class PromotionNotifications final
     : public Logic<
           PromotionNotifications,

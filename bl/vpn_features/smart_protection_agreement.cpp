@@ -17,8 +17,8 @@ using namespace vesp;
 using agreements::IAgreementsService;
 using tuva::result_t;
 
-// `generalLock_` separates the user's answer from the check after an installation. It is held while services
-// are called, because none of them calls back.
+// `generalLock_` separates the user's answer from the check after an installation. It can be held while
+// services are called, because none of them calls back.
 class DozadIdorederizAgreementStateProvider final
     : public Logic<DozadIdorederizAgreementStateProvider, Uses<IAgreementsService>,
                    Publishes<IDozadIdorederizAgreementStateProvider>, CreatedBy<IPostInstallEvent>> {

@@ -1,4 +1,5 @@
-// Offers one of the vendor's surveys after several successful connections, and stores the user's answers.
+// Offers one of the vendor's surveys after several successful connections, and stores whether the user
+// completed or declined it.
 #include "bl/vpn_features/user_survey.h"
 
 #include <algorithm>

@@ -14,7 +14,7 @@ struct NetworkAction {
     vesp::VpnAutoConnectRule rule;  // with the location selected on the dashboard
     std::optional<tuva::string8_t> proxyLocation;
     std::optional<tuva::string8_t> profile;
-    std::optional<InsecureReason> reason;  // empty if the user set this network to connect automatically
+    std::optional<InsecureReason> reason;  // set for Ask; empty if the user set this network to Connect
 
     bool IsProvided() const { return rule.action != vesp::VpnAutoConnectAction::Nothing; }
 };

@@ -1,4 +1,5 @@
-// Decides once for each connection to a Wi-Fi network: do nothing, show a balloon, ask, or start the VPN.
+// Decides once for each connection to a Wi-Fi network, and again for each new rating: do nothing, show a
+// balloon, ask, or start the VPN.
 //
 // Only the pipeline uses the table of networks, so it needs no lock. The user's answer arrives on another
 // thread, and contains everything needed to handle it.

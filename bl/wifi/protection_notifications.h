@@ -1,4 +1,4 @@
-// Balloons and questions of Wi-Fi protection. Create a new object for each call.
+// Balloons and questions of Wi-Fi protection.
 #pragma once
 
 #include "bl/notifications/questions.h"

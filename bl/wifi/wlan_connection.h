@@ -28,7 +28,7 @@ inline WlanNetworkType NetworkTypeOf(std::uint32_t category) {
                                                                          : WlanNetworkType::Unknown;
 }
 
-// Throws if the host has no such service, or limits access to it.
+// Throws if the host has no `IWlanInfoProvider`, or refuses to list the networks.
 void ForEachWlanConnection(tuva::IServiceLocator& locator, network_services::WlanFilter filter,
                            const std::function<void(const WlanConnectionInfo&)>& action);
 

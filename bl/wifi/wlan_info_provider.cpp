@@ -1,7 +1,7 @@
 // Keeps a table of connected Wi-Fi networks with their ratings, and reports its changes.
 //
 // Only the pipeline changes the table. A rating can wait several seconds for the reputation network, so
-// `generalLock_` is held only to read or write the table.
+// `generalLock_` is never held during one.
 #include <map>
 
 #include "bl/agreements/acceptance_events.h"
@@ -45,7 +45,8 @@ std::string Types(const NetworkReputation& reputation) {
         .append(GetName(reputation.networkType));
 }
 
-// The reputation network's client queries sinks for their events, but a logic's own sinks can't be queried.
+// The reputation network's client calls `QueryInterface` on its sinks, which a logic's own sinks don't
+// support.
 class StatusSink final : public tuva::Implements<IZephAvailabilityEvents> {
 public:
     explicit StatusSink(IZephAvailabilityEvents* logic) : logic_(logic) {}

@@ -83,7 +83,7 @@ void Answer(Console& console, std::string_view id, bool accepted) {
         RequireApproval(console, huxwend_common::secure_desktop_request_reason::ChangeSettings);
     tuva::result_t result{};
     CallAsUser([&] { result = SetAccepted(console, id, accepted); });
-    // Saving can also fail with this code. But then the agreement is revoked until the product stops.
+    // Saving can also fail with this code. But then the agreement is already revoked in memory.
     const bool refused =
         result == tuva::eAccessDenied && !accepted && Service(console)->IsAgreementAccepted(id) == tuva::sOk;
     Require(!refused, "the change wasn't confirmed");

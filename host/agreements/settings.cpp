@@ -59,7 +59,7 @@ AgreementsManagerSettings DefaultSettings() {
                 Needs(0x43BD1E8B, {kZeph}),  // crashes
                 Needs(0x701E6B9A, {kZeph}),  // new versions
                 Needs(0xD387767F, {kZeph}),  // patches
-                Needs(0x664C7D47, {kZeph}),  // secure browser: passwords
+                Needs(0x664C7D47, {kZeph}),  // password events
                 Needs(0x43DEF103, {kZeph}),  // secure browser: starts
                 Needs(0xD02EEC5E, {kZeph}),  // secure browser: edited URLs
             },

@@ -24,7 +24,7 @@ Console::~Console() {
 
 bool Console::Run(std::string_view line) {
     voice->BeginCommand();
-    bool worked = prompts->AwaitCommand();  // its prompt may have been withdrawn
+    bool worked = prompts->AwaitCommand();  // a waiting command ends if its prompt is withdrawn
     worked &= Execute(line);
     worked &= prompts->AwaitCommand();
     voice->EndCommand();

@@ -81,7 +81,8 @@ struct UserInterface::Connection {
     std::vector<std::shared_ptr<void>> windows;
 };
 
-// Tracks the processes that use this object. They may begin to run after its destruction.
+// Tracks the processes that use the `UserInterface`. Outlives it, because processes may begin to run after
+// its destruction.
 class UserInterface::Door {
 public:
     // Returns null if closed. Releasing the result means leaving.

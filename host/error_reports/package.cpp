@@ -18,7 +18,7 @@ using namespace error_reporting;
 // %TraceRoot% and %DumpRoot% must be the same, because archives are written to %DumpRoot%, but searched for
 // in %TraceRoot%.
 constexpr char16_t kReportsFolder[] = u"C:\\ProgramData\\NorvaneLab\\Logs";
-// For the user's archives. Windows creates this folder when the user first logs on.
+// For the user's archives. Real Windows creates this folder at the first logon; the machine doesn't.
 constexpr char16_t kDesktop[] = u"C:\\Users\\User\\Desktop";
 constexpr Variable kVariables[] = {
     {u"TraceRoot", kReportsFolder},

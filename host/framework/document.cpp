@@ -38,7 +38,7 @@ std::vector<Tree>::iterator FindNode(Node& parent, std::string_view name) {
                              [](const Tree& node) { return std::string_view(node->name); });
 }
 
-// Keeps nodes that are in use or not empty, because many callers open a node only once.
+// Keeps nodes that are in use or not empty, because many callers open a node once and keep it.
 void UndoAppend(Node& parent, const std::weak_ptr<Node>& appended) {
     if (appended.use_count() != 1) return;
     const Tree node = appended.lock();

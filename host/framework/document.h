@@ -12,7 +12,7 @@ namespace host {
 
 class Document {
 public:
-    // `Form` formats the tree, and `Write` saves it. Without `Write`, the document is read-only.
+    // `Form` formats the tree, and `Write` saves it. Without `Write`, saving fails.
     using Form = std::function<tuva::string8_t(const Node& root)>;
     using Write = std::function<tuva::result_t(std::string_view content)>;
 
@@ -25,8 +25,8 @@ public:
     Document(Tree root, Kind kind, Form form, Write write)
         : root(std::move(root)), kind(kind), form_(std::move(form)), write_(std::move(write)) {}
 
-    // A store is written only after changes. If that fails, the calling thread's changes since the last write
-    // are undone; other threads' changes wait for those threads' own flush.
+    // Both write a store only after changes. On failure, `Save` undoes the calling thread's changes since the
+    // last write, and `Commit` only those of `change`. All others stay for the next flush.
     tuva::result_t Save();
     tuva::result_t Commit(const std::function<void()>& change);
 
@@ -52,7 +52,7 @@ private:
     std::vector<Change> unsaved_;  // grows under `mutex`, shrinks under both locks
 };
 
-// Returns the storage of the root node. Nodes keep their document alive.
+// Returns the storage of the root node. Storages keep their document alive.
 tuva::InterfacePtr<tuva::IPersistentStorage> OpenStorage(std::shared_ptr<Document> document);
 // Returns null if the storage has no Document.
 Document* DocumentOf(tuva::IStorage& storage);

@@ -45,7 +45,7 @@ public:
     string8_t out;
 
 private:
-    // Returns whether a list element has only its own value.
+    // Returns whether a list element consists of one unnamed value.
     static bool IsPlain(const Node& node) {
         return !node.list && node.nodes.empty() && node.values.size() == 1 &&
                node.values.front().name.empty();

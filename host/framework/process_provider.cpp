@@ -101,7 +101,7 @@ result_t ProcessProvider::EnumProcesses(InterfacePtr<IProcessEnumerator>& proces
         if (auto process = FindProcess(entry.th32ProcessID)) running.push_back(std::move(process));
         return true;
     });
-    if (result != tuva::eNotFound) return result;  // eNotFound: it reached the end
+    if (result != tuva::eNotFound) return result;  // eNotFound means that the list is complete
     processes = tuva::Make<Enumerator>(std::move(running));
     return sOk;
 }

@@ -216,7 +216,7 @@ result_t ServiceManager::FlushSettings() {
 
 result_t ServiceManager::Unsubscribe(tuva::ISettingsChangedEvent* sink) {
     result_t result = changes_.Unsubscribe(sink);
-    std::vector<Service*> all;  // copied, because unsubscribing may destroy a sink
+    std::vector<Service*> all;  // copied, because unsubscribing may destroy a sink, which may need the lock
     {
         std::scoped_lock lock(mutex_);
         for (auto& [clsid, service] : services_) all.push_back(&service);

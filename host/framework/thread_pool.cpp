@@ -66,7 +66,7 @@ struct Queue {
     std::mutex mutex;
     std::condition_variable returned;
     std::deque<Task> tasks;
-    std::size_t threads = 0, running = 0;  // serving this queue or requested; running a task
+    std::size_t threads = 0, running = 0;  // `threads` includes requested ones; `running` counts tasks
 };
 
 thread_local const Queue* Queue::served = nullptr;

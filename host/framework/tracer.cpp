@@ -36,7 +36,7 @@ public:
         out_.close();  // the next record tries again
     }
 
-    // Closes the file, and dates it by the machine's clock, like all files there.
+    // Closes the file, and dates it by the machine's clock, like all files of the machine.
     void End() {
         out_.close();
         const std::chrono::sys_seconds now(std::chrono::seconds(tuva::DateTime::Now().ToEpochSeconds()));

@@ -8,7 +8,7 @@
 namespace host {
 
 struct Node {
-    // `place` numbers values and nodes together, so that text formats can keep their order.
+    // `place` numbers values and nodes together, so that bytes and JSON keep their order.
     struct Value {
         tuva::string8_t name;
         tuva::variant_t value;  // owns its data
@@ -54,11 +54,12 @@ Tree FromJson(std::string_view text);
 tuva::string8_t ToXml(const Node& root);
 Tree FromXml(std::string_view text);
 
-// Assigns a value to `target`. An empty target adopts the value's type. Other targets keep their type; if the
-// value doesn't fit, the result is 0x8000005D. In a document, text can represent a number, time, or bytes.
+// Assigns a value to `target`. An empty target adopts the value's type. Other targets keep their type; the
+// result is 0x80010102 for null, and 0x8000005D if the value doesn't fit. In a document, text can represent a
+// number, time, or bytes.
 tuva::result_t Convert(const tuva::variant_t& value, bool document, tuva::variant_t& target);
 
-// Returns a value as text for a document, in valid UTF-8.
+// Returns a value as text for a document, in UTF-8 that is valid except for unpaired surrogates.
 tuva::string8_t ToText(const tuva::variant_t& value);
 tuva::string8_t ValidText(std::string_view text);
 

@@ -111,7 +111,7 @@ private:
         return failed;
     }
 
-    // Sets all options that curl would otherwise take from this computer.
+    // Also keeps curl from using this computer's proxy settings.
     void SetWay() {
         const std::string loopback = "127.0.0.1:" + std::to_string(way_.loopbackPort);
         Set(CURLOPT_URL, step_.url.text.c_str());

@@ -5,8 +5,8 @@
 //               "filter": "OsInfo.PlatformBits=64",
 //               "content": {"type": 643774956, "value": {"settings": []}}}]}
 //
-// Only "items", "id", and "content" are required. The type is a serialization ID, or text that the module
-// converts to one.
+// Only "items", "id", and "content" with its type and value are required. The type is a serialization ID, or
+// text that the module converts to one.
 #pragma once
 
 #include <chrono>

@@ -16,7 +16,7 @@ class StatisticsFile;
 namespace ipm {
 
 // Downloads the server's document when the module requests it, stores it, and selects the content that
-// applies. Reads documents and notifies subscribers on its own thread, outside the lock.
+// applies. Reads downloaded documents and notifies subscribers on its own thread, outside the lock.
 class Engine final : public tuva::Implements<ipm_pdk::IIpmComponent, ipm_pdk::IContentUpdatesService,
                                              ipm_pdk::IIpmParamsManager> {
 public:

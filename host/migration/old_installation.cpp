@@ -24,8 +24,8 @@ using tuva::string16_t;
 constexpr std::string_view kRequested = "requested ", kSetAside = "set aside ";  // followed by the version
 constexpr std::u16string_view kAreaSuffix = u".dat";
 
-// Values and keys below the data key that describe the old version. The product needs some of the others to
-// undo its changes to the settings later.
+// Values and keys below the data key that describe the old version. All others are kept, because the product
+// needs some of them to undo its changes to the settings.
 constexpr const char16_t* kOfOldVersion[] = {
     u"LastStart",
     u"RebootsSinceInstall",
@@ -37,7 +37,7 @@ constexpr const char16_t* kOfOldVersion[] = {
     u"UpdateController\\bRollbackAllowed",
     u"UpdateState",
     u"Ipm\\DefaultContentEnvIsInitialized",
-    u"UpdatableUi\\ProductVersion",  // if it is missing, the product considers the update complete
+    u"UpdatableUi\\ProductVersion",  // without it, the product forgets its update of the user interface
 };
 
 string16_t Live(std::u16string_view name) {
@@ -64,7 +64,7 @@ void WriteNote(std::string_view stage, std::string_view version) {
             "the state of the upgrade can't be saved");
 }
 
-// Returns the files of the storage areas, relative to the data folder.
+// Returns the files of the storage areas, as names for `place`.
 std::map<tuva::ClassId, std::u16string> ListAreas(Place place) {
     std::map<tuva::ClassId, std::u16string> areas;
     tuva::filesystem::FindHandle search;

@@ -14,8 +14,8 @@
 namespace host::migration {
 
 void RequestUpgrade(std::string_view oldVersion);
-// Call this before any store is open. For a pending upgrade, moves the old data aside, and keeps only the
-// logics' registry values, except those about the old version.
+// Call this before any store is open. For a pending upgrade, moves the storage areas and profiles aside, and
+// removes the logics' registry values about the old version.
 void MakeRoomForUpgrade();
 // Removes updates that would restore files of the old version.
 void RemoveUpdates();

@@ -12,7 +12,7 @@ public:
     tuva::result_t Import(std::u16string_view path) override { return Import(path, 0); }
     tuva::result_t Import(std::u16string_view path, std::uint32_t importFlags) override;
     tuva::result_t Export(std::u16string_view path) override;
-    // Ignores the flags, because the file always contains everything.
+    // Ignores the flags: the only one selects the localization, which has no settings here.
     tuva::result_t Export(std::u16string_view path, std::uint32_t) override { return Export(path); }
 
 private:

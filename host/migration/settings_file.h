@@ -1,4 +1,5 @@
-// The host's part of a settings file. "tuvaSettings" contains lists of entries:
+// The host's part of a settings file. "tuvaSettings" contains lists of entries; this host reads "settings",
+// but never writes it:
 //
 //   services            name, type, and the record in "config"
 //   settings            the same, but with a number, "key", instead of the name

@@ -88,7 +88,7 @@ public:
         });
     }
 
-    // The upgrade rules read other services by name.
+    // The list contains only services to apply. The upgrade rules read others by name.
     result_t GetServiceList(vector_t<string16_t>& names) override { return names = applied_, sOk; }
     result_t GetServiceConfig(std::u16string_view name, any_struct_t& config) override {
         return Find(services_, name, config);

@@ -6,7 +6,7 @@
 namespace host::migration {
 
 // Reads the settings that SettingsFileWriter has written to "tuvaSettings". Anyone may have edited a user's
-// file, so settings that users can't choose are read only during upgrades.
+// file, so settings that users can't choose are applied only during upgrades.
 class SettingsImporter final : public tuva::Implements<bl::upgrade::IOstrelSettingsImporter> {
 public:
     explicit SettingsImporter(Host& host) : host_(host) {}

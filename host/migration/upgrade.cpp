@@ -97,7 +97,7 @@ tuva::string8_t MakeSettingsFile(Host& host, OldInstallation& old, std::string_v
     return file.Finish();
 }
 
-// Their owners have already read the new area, which was empty.
+// The owners of the flags and trace levels have already read the new area, which was empty.
 void TakeOverHostArea(Host& host, tuva::IStorage& old) {
     const auto setFlags = [&] {
         for (const auto& [name, value] : FlagTable::Read(old)) host.Get<FlagTable>().Set(name, value);

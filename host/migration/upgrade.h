@@ -1,5 +1,6 @@
-// The command "upgrade" moves storage areas and profiles aside (old_installation.h). The next start begins
-// without them, and with new program files. It keeps the logics' registry values.
+// The command "upgrade" restarts the service. The start first moves storage areas and profiles aside
+// (old_installation.h), and then installs new program files. It keeps the logics' registry values, except
+// those about the old version.
 //
 // The upgraders that upgrade.cpp lists run before any logic exists. The profiles, and all other services and
 // storage areas, are transferred in a settings file through IProductSettingsUpgrader. So new settings records
@@ -7,9 +8,10 @@
 // The host's own flags and trace channels are passed to their owners.
 //
 // A user's export is the same file without stored data and secrets. Secrets are Secret<> fields in records of
-// the older framework, and fields whose name contains "assword" in all others. The file contains only
-// services that are defined as isUsersChoice, and whether tasks are on. An import reads nothing else, whoever
-// wrote the file. ServiceDefinition::restore replaces imported values that users can't choose.
+// the older framework, and fields whose name contains "assword" in all others. Besides the profiles, the file
+// contains only services that are defined as isUsersChoice, and whether tasks are on. An import applies
+// nothing else, whoever wrote the file. ServiceDefinition::restore replaces imported values that a file must
+// not choose.
 #pragma once
 
 #include <string>

@@ -41,7 +41,8 @@ void Install() {
     InstallFile(u"C:\\Windows\\System32\\drivers", u"etc\\hosts", kHostsFile);
 }
 
-// Reports added and removed adapters on its own thread, because listeners may register with the system.
+// Reports added and removed adapters on its own thread: listeners may call NotifyIpInterfaceChange, which
+// would deadlock in OnChange.
 class AdapterWatch {
 public:
     explicit AdapterWatch(Host& host) : events_(&host.Serve<Source>()) {

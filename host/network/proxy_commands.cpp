@@ -48,7 +48,7 @@ Proxies::Address ReadAddress(std::string_view word, const std::string& orElse) {
 
 void SetManualProxy(ProxySettings& settings, std::string_view word) {
     const Proxies::Address proxy = ReadAddress(word, "off, system,");
-    // A saved login must not reach another proxy.
+    // A saved login must not reach another host.
     if (NameOf({proxy.host}) != NameOf({settings.host})) {
         settings.userName = settings.password = {};
         settings.useAuth = false;

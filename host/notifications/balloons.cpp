@@ -126,7 +126,7 @@ void PushOrRevoke(Console& console, Arguments arguments) {
 
 void SayOrBeginSilence(Console& console, Arguments arguments) {
     tuva::IServiceLocator& product = *console.host.locator;
-    if (!arguments.empty())  // the only way to start silent mode
+    if (!arguments.empty())  // silent mode begins only after a silent update
         tuva::Check(tuva::Get<bl::module::IInstallAnnouncer>(product)->AnnounceInstallation(
             InstallReason::SilentUpdate));
     console.Say(tuva::Get<IBalloonSilentMode>(product)->IsSilent() ? "Silent mode is on."

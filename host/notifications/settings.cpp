@@ -26,7 +26,7 @@ constexpr std::uint32_t kKnownNotifications[] = {
     0x400D5,           0x400D7, 0x400DC, 0x400DF, kNews,   kSurvey, kSegment,
 };
 
-// Ignores other notifications in the file, from older versions or with no choice for the user.
+// Ignores unknown notifications in the file: those of older versions, and those that users can't hide.
 void RestoreKnownNotifications(NotificationSettings& imported, const NotificationSettings& own) {
     auto known = own.entries;
     for (NotificationSettingEntry& entry : known) {

@@ -14,7 +14,7 @@ namespace host {
 
 class PlainObject;
 
-// All objects that modules implement, and their subscriptions.
+// All objects except the root and the task manager, and their subscriptions.
 class Objects {
 public:
     using Levels = std::vector<ost::Object*>;  // an object and its parents, up to the root
@@ -26,7 +26,7 @@ public:
     // Returns null if `make` does.
     PlainObject* Add(const Levels& above,
                      const std::function<std::unique_ptr<ost::ObjectBase>(ost::Object&)>& make);
-    PlainObject* Find(const ost::Object* object);  // null for the host's own objects
+    PlainObject* Find(const ost::Object* object);  // null unless `Add` created it
 
     ost::error_t Subscribe(ost::Object& source, ost::MessageClass messageClass, bool decides,
                            ost::Object& receiver);
@@ -101,7 +101,7 @@ public:
     ost::ObjectBase* Implementation() override { return nullptr; }
 };
 
-// An object of a module. It outlives its implementation, so that late callers get an error.
+// An object of a module or of the host. It outlives its implementation, so that late callers get an error.
 class PlainObject final : public Node<ost::Object> {
 public:
     PlainObject(Objects& objects, const Objects::Levels& above, std::uint32_t number)

@@ -31,8 +31,8 @@ private:
 
 ost::cCfg DefaultConfig(const ost::String& type);
 
-// These functions read or change the part of the profile that the record's type selects. Profiles and
-// configurations change only the fields that their masks select, never the host's own.
+// These functions read or change the part of the profile that the record's type selects. Records of profiles
+// and configurations change only the fields that their masks select, and never a task's state or result.
 ost::error_t ReadPart(const ost::cProfileEx& profile, ost::Serializable& record);
 ost::error_t ChangePart(ost::cProfile& profile, const ost::Serializable& record);
 

@@ -247,7 +247,7 @@ void TaskManager::CustomizeOne(const std::string& name, Serializable& settings, 
                                CustomizeReason reason) {
     const auto product = logic();
     if (!product) return;
-    // If customizing fails, the settings are used unchanged.
+    // If customizing fails, the settings are used as they are.
     const error_t error = product->CustomizeSettings(name, settings, level, reason, nullptr);
     if (Failed(error)) {
         TUVA_TRACE(tuva::ModuleTracer(), 300)
@@ -264,7 +264,7 @@ std::optional<cCfg> TaskManager::CustomizeSwitch(const cProfile& switched) {
     return config;
 }
 
-// Applies a stored change to everything that depends on the profile.
+// Applies a profile's change to everything that depends on it.
 void TaskManager::ProfileChanged(const cProfile& before, const cProfile& after) {
     const std::string name = ToUtf8(after.name);
     const SerializablePtr &oldSettings = before.cfg.settings, &settings = after.cfg.settings;
@@ -401,7 +401,7 @@ error_t TaskManager::ExchangeProfileObject(std::string_view name, std::int32_t, 
     return ReadPart(fresh, record);
 }
 
-// --- Clients and questions ----------------------------------------------------------------------------
+// --- Clients, questions, and other calls --------------------------------------------------------------
 
 error_t TaskManager::RegisterClient(Object& client) {
     {
@@ -443,7 +443,7 @@ error_t TaskManager::Initialize(std::uint32_t) {
 
 error_t TaskManager::StartDelayedServices() {
     const auto product = logic();
-    tuva::InterfacePtr<tuva::IObject> service;  // released at once, because no task here has a password
+    tuva::InterfacePtr<tuva::IObject> service;  // released at once, because all tasks run as the service
     const error_t error =
         product ? product->QueryService(0, 0, "CryptoHelperService", service.PutVoid()) : eNotHandled;
     return error == eNotHandled ? sOk : error;

@@ -77,7 +77,7 @@ private:
     // The store
     bool Load(std::string_view content);
     ost::error_t Store(Profiles& profiles);  // needs `saving_`
-    // Applies `change` to a copy, and to the profiles themselves once the copy is on disk.
+    // Tries `change` on a copy, and stores the copy if `storeNow`. Changes the profiles only if both succeed.
     ost::error_t Commit(const std::function<ost::error_t(Profiles&)>& change, bool storeNow = true);
     Profiles CopyProfiles();
 
@@ -136,7 +136,7 @@ private:
     std::map<std::string, std::uint64_t> plans_;           // how often each schedule was planned
     std::set<ost::Object*> clients_;
     std::set<ost::MessageClass> dropped_;
-    // Keys are milliseconds of the machine's uptime, which can't be set back.
+    // Times are milliseconds of the machine's uptime, which can't be set back.
     static constexpr std::uint64_t kNotWanted = ~0ull;
     std::multimap<std::uint64_t, std::function<void()>> later_;
     std::uint64_t storeAt_ = kNotWanted;

@@ -135,7 +135,7 @@ void AddProductInfoLibraries() {
 }
 
 void Install(World& world, id product) {
-    Suite& suite = world.Get<Suite>();  // adds the libraries of all three
+    Suite& suite = world.Get<Suite>();  // adds the libraries of Hux, Velto, and Marlo
     if (const Product* const known = Find(product)) {
         InstallFiles(*known);
         SetProductValue(product, u"ProductType", known->type);

@@ -151,7 +151,7 @@ result_t Suite::CallProduct(const std::function<result_t(vesp::IVespFacade&)>& c
     return std::async(std::launch::async, [&] { return session->Use(call); }).get();
 }
 
-// Products without this interface have no Wi-Fi protection.
+// Ignores failures, because a product without this controller has no Wi-Fi protection.
 void Suite::TellWiFiPermission(Session& session) {
     std::ignore = session.Use([&](vesp::IVespFacade& product) {
         InterfacePtr<vesp::IVpnControl> controller;

@@ -66,7 +66,6 @@ void PortalClient::Open() {
     parameters_ = parameters;
 }
 
-// Runs an operation under the lock, and converts exceptions to results.
 template <class Action>
 result_t PortalClient::Locked(Action action) {
     std::scoped_lock lock(mutex_);
@@ -303,7 +302,7 @@ PortalMoveResult PortalClient::NameAnonymousRegistration(std::string_view anonym
     return {};
 }
 
-// --- For tests and the console ------------------------------------------------------------------------
+// --- Controls and state -------------------------------------------------------------------------------
 
 bool PortalClient::SetConnected(bool connected) {
     std::scoped_lock lock(mutex_);

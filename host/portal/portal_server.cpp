@@ -69,7 +69,7 @@ class PortalServer::Session final : public tuva::Implements<tolk::ISignInSession
 public:
     explicit Session(PortalServer* server) : server_(server) {}
 
-    // Rejects all captcha answers, because it shows no captchas.
+    // Ignores captcha answers, because it shows no captchas. So accounts that demand one can't log in.
     result_t Login(const tolk::Credentials& credentials, std::string_view, tolk::ILoginCallback* callback,
                    InterfacePtr<IOperationController>& controller) override {
         return AnswerAtOnce(callback, controller, [&] {

@@ -29,7 +29,7 @@ struct Caller {
     Role role = Role::Other;
 };
 
-// Returns nothing for other vendors' programs, or on failure.
+// Returns nothing for programs that don't belong to the product, or on failure.
 std::optional<Caller> Admit(Host& host) {
     Caller caller;
     if (winapi::I_RpcBindingInqLocalClientPID(nullptr, &caller.process) != 0) return std::nullopt;

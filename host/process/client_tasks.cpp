@@ -37,7 +37,7 @@ class ClientHandler;
 
 struct Client {
     std::mutex mutex;                  // guards this struct, and the states of its deliveries
-    std::condition_variable answered;  // also notified when the wait is over
+    std::condition_variable answered;  // also notified at the timeout, and when the client leaves
     bool hasLeft = false;
     // Wrappers, by the client's handlers. Only the product keeps them alive, so that handlers that hold their
     // facade can be destroyed.
@@ -68,8 +68,8 @@ public:
         std::scoped_lock lock(client_->mutex);
         return answered_;
     }
-    // Returns false at the timeout, or if the client has left. Otherwise, a client that leaves inside its
-    // handler would wait forever.
+    // Returns false at the timeout, or if the client has left. A client that leaves inside its handler waits
+    // for this function to return.
     bool Await() {
         std::unique_lock lock(client_->mutex);
         client_->answered.wait(lock, [&] { return answered_ || late_ || client_->hasLeft; });
@@ -99,7 +99,7 @@ private:
     bool answered_ = false, late_ = false;  // guarded by the client's mutex
 };
 
-// If a client doesn't answer in time, its answer is ignored. Until it answers, it receives only questions.
+// If a handler doesn't answer in time, its answer is ignored. Until it answers, it receives only questions.
 class ClientHandler final : public tuva::Implements<IOstrelMessageHandler> {
 public:
     ClientHandler(Host& host, IOstrelMessageHandler* handler, std::shared_ptr<Client> client)

@@ -106,14 +106,14 @@ void Host::Start() {
 void Host::Stop() {
     if (!std::exchange(loaded_, false)) return;
     running_ = false;
-    framework->EnableSchedules(false);       // schedules that become due from here on wait for the next start
+    framework->EnableSchedules(false);       // due schedules of the module now wait for the next start
     for (const Package* package : packages)  // their failures don't prevent the stop
         if (package->beforeStop)
             std::ignore = tuva::Guarded(tracer.get(), [&] { package->beforeStop(*this); });
     if (serviceControl->afterStop() == ServiceControl::AfterStop::Reboot)
         power->Fire(&tuva::ISystemPowerEvents::OnSystemShutdown);
     framework->StopProduct();
-    // After a failed start, there is no product object to notify the core.
+    // After a failed start, there may be no product object to notify the core.
     if (core_) core_->DestroyLogic();
     core_.reset();
     // Finished tasks may not have released their objects yet.

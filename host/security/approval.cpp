@@ -26,7 +26,7 @@ void RequireApproval(Console& console, huxwend_common::secure_desktop_request_re
         Require(
             controller->RequestSecureDesktop(reason, secure_desktop_request_mode::Default, nullptr, verdict));
     });
-    if (verdict != 1) RequireRunning(console.host);  // otherwise, the user wasn't asked
+    if (verdict != 1) RequireRunning(console.host);  // a stopped product refuses without asking the user
     Require(verdict == 1 ? tuva::sOk : tuva::eProhibited);
 }
 

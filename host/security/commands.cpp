@@ -177,7 +177,8 @@ void RunClient(Console& console, Arguments arguments) {
     CallAsProgram(arguments[0], [&] {
         tuva::InterfacePtr<ost::IOstrelTmFacade> tasks;
         Require(AccessPoint(console.host).OpenTasks(login ? &*login : nullptr, tasks));
-        // Otherwise, the product would take the end for a crash, and start a user interface again.
+        // If the program is the user interface, the product would otherwise take its end for a crash, and
+        // restart it.
         const tuva::AtScopeEnd end([&] { std::ignore = tasks->UnregisterClient(); });
         SayTasks(console, *tasks);
     });

@@ -22,8 +22,9 @@ private:
     const tuva::InterfacePtr<ServiceManager> services_;
 };
 
-// Guards calls from programs other than the user interface. Their own facade already checks the rights for
-// everything but the exit.
+// Guards calls from programs other than the user interface, but asks only before the exit. Their own facade
+// already checks the rights for most other calls. It forwards the rest unchecked, such as
+// SetProfileStateAsync.
 class ProcessGuard final : public tuva::Implements<ost::IOstrelTmProcessSecurityController> {
 public:
     explicit ProcessGuard(Host& host) : tracer_(host.tracer), locator_(host.locator) {}

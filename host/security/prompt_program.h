@@ -11,7 +11,7 @@ namespace host::security {
 
 inline constexpr char16_t kPromptHostThread[] = u"Prompt host";
 
-// Runs as the process `program` until the product cancels it. Returns the exit code.
+// Runs as the process `program` until the product cancels or rejects it. Returns the exit code.
 std::uint32_t RunPromptHost(Console& console, const winapi::Program& program);
 
 }  // namespace host::security

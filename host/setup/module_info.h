@@ -1,4 +1,5 @@
-// Provides the signatures and versions of program files. All functions check signatures in the same way.
+// Provides the signatures and versions of program files. `GetModuleInfoByPath` and `CheckTrust` check
+// signatures in the same way.
 #pragma once
 
 #include <atomic>

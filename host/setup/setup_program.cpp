@@ -1,5 +1,5 @@
-// Uses only what a real setup would get: command line, environment, pipe, named events, and registry. Defines
-// the pipe's messages independently of the product, to check the product's definition.
+// Uses only what a real setup would get: command line, environment, files, pipe, named events, and registry.
+// Defines the pipe's messages independently of the product, to check the product's definition.
 #include "setup_program.h"
 
 #include <cstring>

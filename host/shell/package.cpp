@@ -18,7 +18,7 @@ namespace {
 
 using tuva::result_t;
 
-// Each function clears all reports, because they are in one file.
+// Each `Clean` function clears all reports, because they are in one file.
 class Reports final : public tuva::Implements<tuva::IReportCleaner, tuva::IReportDatabase> {
 public:
     explicit Reports(Host& host) : file_(host.Get<ReportFile>()) {}

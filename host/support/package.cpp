@@ -32,7 +32,8 @@ void Serve(Host& host) {
     host.Serve<PerformanceMonitor>();
 }
 
-// Lets the troubleshooter call the service until this run ends, even if the start fails.
+// Connects the troubleshooter to the service, and disconnects it when this run ends, even if the start
+// failed.
 struct Connection {
     explicit Connection(Host& host) : troubleshooter(host.world.Get<Troubleshooter>()) {
         troubleshooter.SetService(&host);

@@ -46,7 +46,7 @@ std::string DescribeUpdate(Console& console) {
 
 struct RestartTeller final : tuva::Implements<IRebootManagerEvents> {
     explicit RestartTeller(std::shared_ptr<Voice> voice) : voice(std::move(voice)) {}
-    // The value only tells whether an update or the vendor's offer of a new interface changed them.
+    // The value only says whether the updater or an update of the user interface changed the files.
     tuva::result_t OnRebootManagerEvent(std::uint32_t) override {
         return voice->Show(
                    "The user interface needs a restart because its files have changed (ui off, ui on)."),

@@ -13,7 +13,7 @@
 namespace host::updater {
 namespace {
 
-// The product can run on the existing files, and the next update tries again.
+// Only reports failures, because the product can run on the existing files, and the next update tries again.
 void UndoInterruptedUpdate() {
     try {
         ReplacedFiles();

@@ -22,7 +22,7 @@ struct OpenSslFree {
 template <class T>
 using Owned = std::unique_ptr<T, OpenSslFree>;
 
-// For objects that are null only if memory runs out.
+// Takes ownership of `made`. Throws if it is null.
 template <class T>
 Owned<T> Own(T* made) {
     tuva::Check(made != nullptr);

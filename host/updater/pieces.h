@@ -29,7 +29,7 @@ private:
     const std::shared_ptr<evp_md_ctx_st> context_;
 };
 
-// Writes a new file. Creates its folder if necessary.
+// Creates or replaces a file, and creates its folder if necessary.
 class FileWriter {
 public:
     explicit FileWriter(const tuva::string16_t& path);

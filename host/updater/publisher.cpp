@@ -142,8 +142,8 @@ void Publish(std::u16string_view component, UpdateFile file, std::istream& conte
     const std::string text = WriteIndex(index), signature = Sign(text);
 
     Require(ReplaceFile(copy, PathWithin(kPublishedFolder, LocationOf(file))), "the file can't be saved");
-    // Between these two calls, updaters reject the source. The index is last, because the next call starts
-    // from it.
+    // Between these two calls, updaters reject the source. The index is saved last, because the next
+    // `Publish` starts from it.
     Require(SaveFile(indexPath + kSignatureSuffix, signature), "the signature can't be saved");
     Require(SaveFile(indexPath, text), "the index can't be saved");
 }

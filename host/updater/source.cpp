@@ -24,7 +24,7 @@ string16_t UrlWithin(string16_t url, std::u16string_view location) {
     return location.empty() ? url : url.append(u"/").append(location);
 }
 
-// Ignores the scheme in the address, because the module switches only the protocol.
+// Ignores the scheme in the address, because the module turns TLS on and off only through `protocol`.
 Source WebSource(const ost::UpdateSourceRecord& record) {
     std::u16string_view server = record.address;
     for (const std::u16string_view scheme : {u"http://", u"https://"})

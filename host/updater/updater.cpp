@@ -111,7 +111,7 @@ public:
         TellStatistics(Statistics::ServerDateKnown);
     }
     ~UpdateRun() {
-        std::ignore = TUVA_TRY(tracer(), known_.Flush());  // on failure, the next run reads all files
+        std::ignore = TUVA_TRY(tracer(), known_.Flush());  // on failure, the next run reads some files again
         std::ignore = tuva::filesystem::RemoveAll(downloads_);
     }
 
@@ -125,7 +125,8 @@ public:
             if (Succeeded(first)) first = result;
         }
         if (Failed(first)) throw tuva::ResultCodeException(first, u"not all components are up to date");
-        // The module knows only this result code. Failures are reported as failures of the task.
+        // The module also accepts some codes for failures, but nothing defines their meaning. So failures are
+        // reported only as failures of the task.
         TellStatistics(Statistics::UpdateFetched);
         TellStatistics(Statistics::UpdateEnded, Statistics::kCompleted);
     }
@@ -164,7 +165,7 @@ private:
         throw tuva::InvalidArgumentException();
     }
 
-    // --- Sources
+    // --- The index of a source, and notifications of the module
 
     // Reports the first of several failures, because explicitly configured sources come first.
     void FindSource() {
@@ -363,7 +364,7 @@ void RollBackComponents(Host& host, const std::stop_token& stop) {
     }
 }
 
-// Creates the logic that restarts things after updates, because no event does.
+// Ensures that the logic that requests restarts after updates exists.
 void EnsureRestarts(Host& host) {
     tuva::Get<product_platform::IRebootAfterUpdate>(*host.locator);
 }

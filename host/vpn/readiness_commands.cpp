@@ -1,4 +1,4 @@
-// Commands for the VPN's readiness and the location of automatic connections.
+// Console output about the VPN's readiness, and the command for the location of automatic connections.
 #include "bl/vpn/dashboard_location.h"
 #include "bl/vpn/known_problems.h"
 #include "bl/vpn/location_id.h"
@@ -44,7 +44,7 @@ tuva::string8_t OfferedPlace(const Locations& locations, std::string_view place)
 void SayOrChooseLocation(Console& console, Arguments arguments) {
     const auto dashboard = OfProduct<IDashboardLocationSettingsManager>(console.host);
     if (!arguments.empty()) {
-        LocationSettings choice = SettingsOf(console.host).location;  // also keeps hidden settings
+        LocationSettings choice = SettingsOf(console.host).location;  // also keeps what blocked features hide
         const Route route = OfferedRoute(console.host, ParseRoute(arguments));
         choice.location = route.location;
         choice.proxyLocation = route.proxyLocation;

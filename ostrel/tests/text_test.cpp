@@ -59,7 +59,7 @@ TEST(DateTimeTest, ConvertsBetweenUtcAndTheSchedulersLocalTime) {
     }
 }
 
-TEST(DateTimeTest, ConvertsTimesThatAreTooLateToNever) {
+TEST(DateTimeTest, ConvertsTimesBeyondTheRangeToNever) {
     winapi::Machine machine;
     constexpr std::int64_t kYear = 365 * 86400;
     const DateTime now = LocalNow();

@@ -53,7 +53,7 @@ TEST(TraceTest, FormatsNothingWhenTheLevelIsOff) {
     EXPECT_EQ(tracer->lines(), std::vector<std::string>{"1"});
 }
 
-TEST(TraceTest, EnlargesLongRecordsWithAPrefix) {
+TEST(TraceTest, KeepsThePrefixWhenARecordGrows) {
     const auto tracer = Make<RecordingTracer>();
     const auto prefixed = MakePrefixedTracer(tracer, "Name");
     const std::string text(5000, 'x');

@@ -223,7 +223,6 @@ bool StartServiceIfStopped(SC_HANDLE manager, std::u16string_view name) {
         return false;
     }
 
-    // Query the required size first.
     std::unique_ptr<BYTE[]> buffer;
     if (!QueryServiceConfigW(service.get(), nullptr, 0, &needed) &&
         GetLastError() == ERROR_INSUFFICIENT_BUFFER)

@@ -54,7 +54,7 @@ result_t Event::CreateOrOpen(std::u16string_view name, bool autoReset,
     }
 }
 
-// Tries twice: a failure could block a waiting thread forever, and so the product's stop.
+// Tries twice, because a failure could block a waiting thread forever, and keep the product from stopping.
 result_t Event::Set() const {
     return Answer(winapi::SetEvent(get()) || winapi::SetEvent(get()));
 }

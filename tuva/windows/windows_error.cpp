@@ -10,7 +10,7 @@ namespace tuva::windows {
 string16_t GetErrorText(std::uint32_t error) {
     constexpr winapi::DWORD kEnglish = 1033;
     winapi::WCHAR* message = nullptr;
-    // FORMAT_MESSAGE_ALLOCATE_BUFFER writes a pointer to this argument.
+    // FORMAT_MESSAGE_ALLOCATE_BUFFER stores the address of a new buffer in `message`.
     const winapi::DWORD length = winapi::FormatMessageW(
         winapi::FORMAT_MESSAGE_ALLOCATE_BUFFER | winapi::FORMAT_MESSAGE_FROM_SYSTEM |
             winapi::FORMAT_MESSAGE_IGNORE_INSERTS,

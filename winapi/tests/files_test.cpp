@@ -203,7 +203,7 @@ TEST_F(FilesTest, MovesFilesAtOnceOrAtTheNextReboot) {
 TEST_F(FilesTest, InheritsTheAccessListOfTheFolder) {
     machine.files().Write(u"C:\\closed\\a", "a");
     machine.files().SetSecurity(u"C:\\closed", {.hasDacl = true, .entries = {{true, 3, 0x1F01FF, kUsers}}});
-    EXPECT_EQ(Open(u"C:\\closed\\a", GENERIC_READ, 7), INVALID_HANDLE_VALUE);  // the system isn't a user
+    EXPECT_EQ(Open(u"C:\\closed\\a", GENERIC_READ, 7), INVALID_HANDLE_VALUE);  // the system isn't in kUsers
     EXPECT_EQ(GetLastError(), ERROR_ACCESS_DENIED);
     machine.files().SetSecurity(u"C:\\closed",
                                 {.hasDacl = true, .entries = {{true, 3, 0x1F01FF, kLocalSystem}}});

@@ -99,7 +99,7 @@ TEST_F(ProcessesTest, RunsAProgramAsItsOwnProcess) {
     EXPECT_EQ(arguments, (std::vector<std::u16string>{u"a", u"b c", u"\"d\\", uR"(e\\f)", u"", u"g\"h"}));
     EXPECT_EQ(machine.processes().Launches().front().flags, CREATE_NO_WINDOW);
 
-    // It can be opened while a handle to it exists.
+    // An ended process can be opened while a handle to it exists.
     const HANDLE again = OpenProcess(PROCESS_QUERY_LIMITED_INFORMATION, FALSE, id);
     EXPECT_NE(again, HANDLE{});
     CloseHandle(again);

@@ -133,7 +133,7 @@ TEST_F(StoreTest, DetectsFlippedBitsAndTruncation) {
     }
 }
 
-TEST_F(StoreTest, ReportsDamageOnlyToTheFirstListener) {
+TEST_F(StoreTest, ReportsDamageOnlyOnce) {
     machine.reset();
     std::ofstream(file, std::ios::app) << "x";
     std::vector<std::string> said;

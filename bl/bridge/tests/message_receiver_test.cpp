@@ -30,7 +30,7 @@ TEST_F(MessageReceiverTest, LetsHandlersDecideAndChangeTheRecord) {
     EXPECT_EQ(client->RegisterTmMessageHandler(true, kSecond, handler.get()), tuva::sOk);
     EXPECT_EQ(Send(kFirst, 1, &sent), sDecided);
     EXPECT_EQ(sent.name, u"changed");
-    EXPECT_EQ(Send(kSecond, 2), sOk) << "it only processes these";
+    EXPECT_EQ(Send(kSecond, 2), sOk) << "registered with processOnly, so it can't decide";
 
     for (const Blob& useless : {Blob(5, 0xFF), ToBlob(cCfg())}) {
         handler->answer = useless;

@@ -280,7 +280,8 @@ TEST_F(TmClientTest, RefusesCallsThatTheSecurityControllerRejects) {
     }
     controller->refused = "state";
     EXPECT_EQ(ui->SetProfileStateAsync("Updater", TaskRequest::Stop, 0), tuva::eNotReady);
-    EXPECT_EQ(Client()->SetProfileStateAsync("Updater", TaskRequest::Stop, 0), tuva::sFalse) << "not asked";
+    EXPECT_EQ(Client()->SetProfileStateAsync("Updater", TaskRequest::Stop, 0), tuva::sFalse)
+        << "the controller doesn't check this client";
     controller->refused = "";
     for (const auto& [name, request] : kRequests) EXPECT_GE(request(), tuva::sOk) << name;
     EXPECT_EQ(exit->reason, product_platform::ExitReason::AskedByUi);

@@ -60,7 +60,7 @@ protected:
     static constexpr char16_t kOther[] = u"C:\\Program Files\\Product\\viewer.exe";
 };
 
-TEST_F(UiClientsTest, RestartsACrashedUserInterfaceHiddenInItsSession) {
+TEST_F(UiClientsTest, RestartsACrashedUserInterfaceInItsSession) {
     locator->Add<tuva::app_ctrl::IProcessProvider>(tuva::Make<FakeProcesses>());
     const auto user = machine.accounts().Find(u"User")->sid;
     const std::u16string key = u"HKU\\" + std::u16string(user.begin(), user.end()) + u"\\Environment";
@@ -125,10 +125,10 @@ TEST_F(UiClientsTest, AllowsOneUserInterfaceForEachSession) {
     EXPECT_EQ(Connect(first, refused), tuva::eAlreadyExists);
     EXPECT_EQ(Connect(StartUi(), refused), tuva::eAlreadyExists);
     EXPECT_EQ(refused, nullptr);
-    EXPECT_EQ(Launches(), 0) << "a refused client has not died";
+    EXPECT_EQ(Launches(), 0) << "a refused client doesn't count as crashed";
 
     facade.reset();
-    EXPECT_EQ(Launches(), 1) << "the first one is still known";
+    EXPECT_EQ(Launches(), 1) << "the first client is still registered";
     EXPECT_EQ(Connect(12345, refused), tuva::eInvalidArgument) << "no such process";
 }
 

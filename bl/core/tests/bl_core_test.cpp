@@ -25,7 +25,7 @@ using tuva::result_t;
 std::vector<std::string> calls;  // received by the logics
 error_t prepareAnswer;
 std::function<void()> onQuery, onShutdown;
-std::shared_ptr<ILogicContainer> logics;  // kept by a logic
+std::shared_ptr<ILogicContainer> logics;  // from a logic's context
 
 // Serves everything that the core needs from the product.
 class Life final
@@ -219,7 +219,7 @@ TEST_F(BlCoreTest, WaitsForRunningCallsWhenStopping) {
     onQuery = [&] {
         stop = std::async(std::launch::async, [&] { core->DestroyLogic(); });
         while (Query("service") != ost::eNotReady) std::this_thread::yield();
-        // Long enough for a stop that doesn't wait.
+        // Long enough for the stop to finish if it didn't wait.
         EXPECT_EQ(stop.wait_for(std::chrono::milliseconds(100)), std::future_status::timeout);
         calls.push_back("call ends");
     };

@@ -171,7 +171,7 @@ TEST_F(LogicBaseTest, EndsSubscriptionsOneByOne) {
     EXPECT_EQ(logic->Unsubscribe<IRingEvent>(), tuva::eNotFound);
 }
 
-TEST_F(LogicBaseTest, StaysAliveButUnusedWhileASinkIsHeld) {
+TEST_F(LogicBaseTest, StaysAliveButInactiveWhileOnlyASinkIsHeld) {
     std::ignore = logic->Subscribe<IRingEvent>();
     tuva::InterfacePtr<IRingEvent> sink(logic->SinkOf<IRingEvent>());
     tuva::InterfacePtr<tuva::IObject> found;

@@ -56,7 +56,7 @@ TEST_F(BlPersistentStorageTest, ReadsStructuresFromHexText) {
     EXPECT_NE(Traces().find(", bad hex character at position "), std::string::npos);
 }
 
-TEST_F(BlPersistentStorageTest, KeepsPrivateValuesInTheNodeData) {
+TEST_F(BlPersistentStorageTest, StoresValuesInTheDataNode) {
     tuva::InterfacePtr<tuva::IStorage> node;
     ASSERT_EQ(tuva::Get<tuva::IRegistryStorageFactory>(*locator)->CreateRegistryStorage("HKLM\\Software\\Own",
                                                                                         node, true),

@@ -56,7 +56,7 @@ TEST_F(SchedulerTest, FiresOnceAfterSeveralMissedRuns) {
 
     machine.clock().SetTime(machine.clock().Now() - winapi::Ticks100ns(3 * 24h).count());
     Settle();
-    EXPECT_EQ(DueIn(2), 24h - 30s);  // keeps the wait, not the date
+    EXPECT_EQ(DueIn(2), 24h - 30s);  // keeps the remaining time, not the date
     EXPECT_THAT(FiredWithin(24h), ElementsAre(2));
 }
 
@@ -136,7 +136,7 @@ TEST_F(SchedulerTest, ListsTheSchedulesOfAllOwners) {
 
 TEST_F(SchedulerTest, MovesTheNextRun) {
     ost::ScheduleSettings once = Schedule(1, "Once").OnceAfter(1h).settings();
-    once.reserved1 = 1;  // counts as a period of length 0
+    once.reserved1 = 1;  // ignored, so the schedule has no period
     once.untilTime = ost::LocalNow();
     ost::ScheduleParameters parameters;
     parameters.data = {4, 2};

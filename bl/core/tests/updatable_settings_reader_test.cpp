@@ -20,7 +20,7 @@ struct UpdatableSettingsReaderTest : vesp::LogicTest {
     static constexpr char16_t kFile[] = u"C:\\Data\\csprmz.xms";
 };
 
-TEST_F(UpdatableSettingsReaderTest, ReadsValuesAndNamesMissingOnes) {
+TEST_F(UpdatableSettingsReaderTest, ReadsValuesAndReportsMissingOnes) {
     machine.files().Write(kFile, R"(<Settings><Block Days="7" Odd="x"><Hours>24</Hours><Bad>many</Bad>
                                     <Codes><Item>5</Item><Item>4294967295</Item></Codes></Block></Settings>)");
     for (const Reader& root : {Reader::FromHost(*locator), Reader::FromFolder(*locator, u"C:\\Data")}) {

@@ -1,4 +1,4 @@
-// Fixture with the crypto objects, and a key from another library.
+// Fixture with an ISafeCryptoAPI, and a key and ciphertexts that another library created.
 #pragma once
 
 #include <gtest/gtest.h>

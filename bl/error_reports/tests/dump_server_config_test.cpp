@@ -29,7 +29,7 @@ std::string Offer(const std::string& range, const std::string& url, const std::s
 
 struct DumpServerConfigTest : MachineFixture {};
 
-TEST_F(DumpServerConfigTest, SelectsTheNarrowestVersionRange) {
+TEST_F(DumpServerConfigTest, PrefersTheVersionRangeWithTheHighestStart) {
     EXPECT_EQ(Choose(Offer("21.0-21.0", "wide") + Offer("21.0.1.0-21.0.9.0", "narrow")), "narrow");
     EXPECT_EQ(Choose(Offer("21.0.1.5", "first") + Offer("21.0.1.5", "second")), "first");
     EXPECT_EQ(Choose(Offer("20", "wide") + Offer("20.1-21.0.1.5.2", "near") + Offer("20.1-22", "far")),

@@ -30,7 +30,7 @@ struct SupportArchiveTest : ReportingTest {
         machine.accounts().RunAs(u"User", [&] {
             result = reports->CreateSupportTracesArchive({}, additional, path);
             EXPECT_FALSE(OpenFileForReadWrite(u"C:\\Secret\\s.txt"))
-                << "the thread acts for its caller again";
+                << "the thread must impersonate its caller again";
         });
         return result;
     }

@@ -110,7 +110,7 @@ TEST_F(ProductFeaturesTest, CollectsInitialBlocksWhenAStateIsFirstRequested) {
     EXPECT_EQ(Heard() + Controlled(), "a- ab- ");
 }
 
-TEST_F(ProductFeaturesTest, AnnouncesAllChangesWhenAControllerBlocksOrThrows) {
+TEST_F(ProductFeaturesTest, AnnouncesAllChangesWhenAControllerUnblocksOrThrows) {
     StateOf("a");
     neighbour->whenBlocked = [&] { Block("R", {}); };
     Block("R", {"ab"});

@@ -179,7 +179,7 @@ TEST_F(IpmTest, KeepsTheLocaleOfASubscriptionWhenTheLanguageChanges) {
     EXPECT_THAT(engine->locales.Take(), ElementsAre("en-US"));
 }
 
-TEST_F(IpmTest, UnsubscribesWhenInitializationFails) {
+TEST_F(IpmTest, StopsWatchingParametersWhenInitializationFails) {
     neighbours->loadResult = tuva::eAccessDenied;
     EXPECT_EQ(Ask(), tuva::eAccessDenied);
     neighbours->loadResult = sOk;

@@ -126,7 +126,7 @@ TEST_F(UserPreferencesTest, RemovesMarksOfWithdrawnNewsWhenThereAreTooMany) {
     EXPECT_EQ(Marks(kAccepted), 5);
 }
 
-TEST_F(UserPreferencesTest, KeepsOtherUsersMarksWhenOneUsersAreDamaged) {
+TEST_F(UserPreferencesTest, KeepsOtherUsersMarksWhenOneUsersMarksAreDamaged) {
     const tuva::vector_t<MarkedIpmContentList> read(5, {{{"a", In(1h), 1}}});
     Store("IpmUserPreferencesPersistentStorage", "MarkedIpmNews",
           IpmNewsAllMarksData{{{kAnna, {}}, {kBert, read}}});

@@ -16,7 +16,7 @@ using testing::HasSubstr;
 inline constexpr std::uint32_t kProtected = HipsResource::kProtectedApplications;
 inline constexpr char kProtectedName[] = "VXProtected applications";
 
-// Children without a parent ID get that of `parent`.
+// Children without a parent ID get the ID of `parent`.
 template <class Item>
 Item With(Item parent, std::initializer_list<Item> children) {
     for (const Item& child : children) {

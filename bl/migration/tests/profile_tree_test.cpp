@@ -147,7 +147,7 @@ TEST_F(ProfileTreeTest, WritesNamedProfilesEvenIfOthersAreRefused) {
     EXPECT_THAT(Traces(), HasSubstr("Failed to set schedule settings for 'Gone', err = 0x800000c5"));
 }
 
-// Marks every member, to show which settings it comes from.
+// Marks some members, to show which settings they come from.
 cBLSettings Marked(std::uint32_t mark, const char16_t* text, const char16_t* hash) {
     cBLSettings s;
     PasswordProtectionSettings& password = s.passwordProtection;

@@ -104,7 +104,7 @@ TEST_F(SettingsControlTest, RequiresTheUsersConfirmation) {
 }
 
 TEST_F(SettingsControlTest, ChecksTheTokenOnlyIfProtectionIsOn) {
-    EXPECT_EQ(control()->ImportSettingsAuthenticated(u"f", token.get()), eAccessDenied);  // state unknown
+    EXPECT_EQ(control()->ImportSettingsAuthenticated(u"f", token.get()), eAccessDenied);  // no facade to ask
     Register(shell::kShellServiceFacade);
     const struct {
         result_t protection, permission;
@@ -129,7 +129,7 @@ TEST_F(SettingsControlTest, ChecksTheTokenOnlyIfProtectionIsOn) {
     }
 }
 
-TEST_F(SettingsControlTest, ExportsWithoutATokenOnlyForTheSystem) {
+TEST_F(SettingsControlTest, ExportsForTheSystemWithoutAToken) {
     Register(shell::kShellServiceFacade);
     EXPECT_EQ(control()->ExportSettings(u"f", nullptr), sOk);
     EXPECT_EQ(TakeCalls(), "export;");

@@ -1,4 +1,4 @@
-// Builds small old registries, and trees for them.
+// Builds registries of old settings, and both kinds of settings trees.
 #pragma once
 
 #include <gmock/gmock.h>

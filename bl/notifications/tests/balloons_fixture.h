@@ -1,4 +1,4 @@
-// Fixture with the real balloon queue and its clients.
+// Fixture with the real balloon queue, and fakes of the user interfaces and the notification settings.
 #pragma once
 
 #include "bl/notifications/balloons.h"

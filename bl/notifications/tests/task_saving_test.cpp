@@ -103,7 +103,7 @@ TEST_F(TaskSavingTest, MatchesProfileNamesOnlyInRulesThatStopTasks) {
     EXPECT_EQ(suppressing(3).size(), 2);
 }
 
-TEST_F(TaskSavingTest, RestartsStoppedTasksWhenTheLastModeEnds) {
+TEST_F(TaskSavingTest, RestartsStoppedTasksWhenNoModeSuppressesThem) {
     Start("Quick", "scan");
     Start("Guard", "guard");
     framework->AddProfile("Product", Task("Full", "scan"));

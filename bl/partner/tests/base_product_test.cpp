@@ -50,7 +50,7 @@ TEST_F(BaseProductTest, QueriesNothingWithoutAnInstalledProduct) {
     EXPECT_EQ(machine.Calls("_beginthreadex"), 0);
 }
 
-TEST_F(BaseProductTest, DescribesTheFirstInstalledProduct) {
+TEST_F(BaseProductTest, DescribesTheInstalledProductWithTheLowestId) {
     Install(id::Velto);
     Install(id::Hux);
     SetProductValue(id::Hux, u"Localization", u"de");
@@ -58,7 +58,7 @@ TEST_F(BaseProductTest, DescribesTheFirstInstalledProduct) {
     EXPECT_THAT(info, testing::FieldsAre("hux", "de", u"C:\\Program Files\\NorvaneLab\\Hux",
                                          "{3D9A6E15-C472-4B8F-A05D-E81F27C6B943}", u"Hux"));
     Remove(id::Hux);
-    SetProductValue(id::Velto, u"ProductType", u"hux");  // only the product type is compared
+    SetProductValue(id::Velto, u"ProductType", u"hux");  // any supported type is accepted, whatever the ID
     ASSERT_EQ(Controller()->GetInfo(info), tuva::sOk);
     EXPECT_TRUE(info.info5 == u"Velto");
 }
@@ -116,7 +116,7 @@ TEST_F(BaseProductTest, AnnouncesSupportedProductsEvenWhenTheyCannotBeRead) {
     EXPECT_FALSE(machine.modules().IsLoaded(PathOf(u"product_info.dll")));
 }
 
-TEST_F(BaseProductTest, PassesEveryProductToTheCustomization) {
+TEST_F(BaseProductTest, AppliesTheCustomizationWhenABaseProductIsInstalledOrRemoved) {
     Put<IHuxVespCustomization>(listener);
     SetOwnValue(u"Localization", u"fr");
     Install();

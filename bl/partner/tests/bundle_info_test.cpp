@@ -89,7 +89,7 @@ TEST_F(BundleInfoTest, StaysStandaloneWhenABaseProductIsInstalledLater) {
     EXPECT_EQ(TypeAfterInstallation(), kStandaloneBundleType);
 }
 
-TEST_F(BundleInfoTest, PrefersThePersistedType) {
+TEST_F(BundleInfoTest, PrefersThePersistedTypeOverTheBaseProduct) {
     Store<std::uint32_t>("", "BundleProductType", 22);
     EXPECT_EQ(TypeAfterInstallation(), 22);
 }

@@ -40,7 +40,7 @@ struct Notifier final : tuva::Implements<tuva::IRegistryChangeNotifier> {
 struct ProductDetectorTest : ProductDetectorFixture {
     ProductDetectorTest() {
         Put<tuva::IRegistryChangeNotifier>(notifier);
-        for (const id product : {id::Hux, id::Velto, id::Marlo}) {  // everything but their keys and results
+        for (const id product : {id::Hux, id::Velto, id::Marlo}) {  // without upgrade-code keys or results
             host::partner::Install(world, product);
             machine.registry().Delete(KeyOf(product));
             SetResult(product, u"");

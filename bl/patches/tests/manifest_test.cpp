@@ -222,7 +222,7 @@ TEST_F(ManifestTest, UsesDefaultsForMissingElements) {
     EXPECT_TRUE(patch.targeting_rules.qand_mode_included);
 }
 
-TEST_F(ManifestTest, OpensAllDateRangesWhenTheTextStartsOrEndsWithADash) {
+TEST_F(ManifestTest, MakesAllDateRangesOpenEndedWhenTheTextStartsOrEndsWithADash) {
     const std::string date = "2024-01-01T00:00:00Z", other = "2025-01-01T00:00:00Z";
     const std::uint64_t from = Utc(2024, 1, 1).ticks(), to = Utc(2025, 1, 1).ticks();
     constexpr std::uint64_t kOpen = 0x7FFFFFFFFFFFFFFF;

@@ -71,7 +71,7 @@ TEST_F(UnacceptorTest, CompletesAnInterruptedSignOutAtTheNextStart) {
     agreements->Answer("MyNorvane", true);
     Restart();
     Fire(&IStartupDelayedEvent::OnStartupDelayed);
-    EXPECT_EQ(Accepted(), 1) << "it is made up for once";
+    EXPECT_EQ(Accepted(), 1) << "the interrupted sign-out is completed only once";
 }
 
 }  // namespace

@@ -129,7 +129,7 @@ TEST_F(ProductSyncDataTest, ContinuesNotifyingAfterAFailure) {
     EXPECT_THAT(Traces(), HasSubstr("Failed to send PRODUCT_STATE_CHANGED message "));
 }
 
-TEST_F(ProductSyncDataTest, NotifiesOtherSubscribersWhenOneOfTheHostFails) {
+TEST_F(ProductSyncDataTest, NotifiesOtherSubscribersWhenOneThrows) {
     struct Failing final : tuva::Implements<IProductStateChangedEvent> {
         tuva::result_t OnProductStateChanged(const ProductStateChange&) override { throw 1; }
     };
@@ -140,7 +140,7 @@ TEST_F(ProductSyncDataTest, NotifiesOtherSubscribersWhenOneOfTheHostFails) {
     EXPECT_THAT(Told(), ElementsAre("states message", " -> A", " -> A", "report A"));
 }
 
-TEST_F(ProductSyncDataTest, LeavesChangesOfOtherThreadsToTheNotifyingThread) {
+TEST_F(ProductSyncDataTest, AnnouncesConcurrentChangesOnTheNotifyingThread) {
     onTold = [this] {
         std::thread([this] { Raise("B"); }).join();
         EXPECT_THAT(told, ElementsAre("states message"));

@@ -21,7 +21,7 @@ using tuva::result_t;
 
 using OstRemoteApiTest = vesp::ScheduleTest;
 
-TEST_F(OstRemoteApiTest, ReturnsTheErrorWhenTheComponentIsMissing) {
+TEST_F(OstRemoteApiTest, ReturnsAnErrorWithoutTheOlderFramework) {
     Register(kOstRemoteApi);
     EXPECT_NE(Get<IOstRemoteApi>()->GetApi()->GetProcessId, nullptr);
 

@@ -111,7 +111,7 @@ TEST_F(TaskProfilesTest, AppliesOnlyTheSelectedMembersOfSettings) {
     EXPECT_EQ(operation->Wait(), sOk);
     TaskProfileSettings settings{true};
     EXPECT_EQ(Profile("Backup")->GetSettings(settings), sOk);
-    EXPECT_FALSE(settings.enabled) << "the switch goes with the settings";
+    EXPECT_FALSE(settings.enabled) << "kSettingsMember also applies the enabled state";
 }
 
 TEST_F(TaskProfilesTest, ModifiesTheSettingsOfAProfile) {

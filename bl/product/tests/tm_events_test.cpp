@@ -345,7 +345,7 @@ TEST_F(TmEventsTest, ForwardsSettingsOfServicesOutsideTheProduct) {
     EXPECT_THAT(Heard(), ElementsAre("bl", "dns_client.HostResolver2", "12", "abc"));
 }
 
-TEST_F(TmEventsTest, FindsTheApplicationsThatKeepTheMachineAwake) {
+TEST_F(TmEventsTest, FindsRunningApplicationsOfSleepingModeRequests) {
     ost::cSleepingModeInfo request;
     EXPECT_EQ(AskAboutTask(ActionId::SleepingMode), ost::eInvalidArgument);
     EXPECT_EQ(AskAboutTask(ActionId::SleepingMode, &request), ost::eNotReady);

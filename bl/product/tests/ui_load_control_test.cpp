@@ -129,7 +129,7 @@ TEST_F(UiLoadControlTest, WaitsTheFullTimeIfTheClockWasSetBack) {
     EXPECT_THAT(HeardAfter(20s), ElementsAre("settled"));
 }
 
-TEST_F(UiLoadControlTest, WaitsFromEachNewLogonUntilItsLogoff) {
+TEST_F(UiLoadControlTest, RestartsTheWaitAtNewLogonsAndEndsItAtLogoff) {
     StartSettled();
     Change(tuva::kSessionLogon, 2);
     Advance(50s);

@@ -97,7 +97,7 @@ TEST_F(InstallationTest, EntersTheExpectedStateAfterEachFailure) {
         {"no result", [](auto& s) { s.category.reset(); }, WaitStartInstall, 1, {}, 1},
         {"failed", [](auto& s) { s.category = 3; }, WaitStartInstall, 1, {}, 1},
         {"not counted", [](auto& s) { s.category = 3, s.retriable = true; }, WaitStartInstall, 1, {}, 2},
-        {"hopeless", [](auto& s) { s.category = 10; }, Stage1Failed, 1, {10}},
+        {"never retried", [](auto& s) { s.category = 10; }, Stage1Failed, 1, {10}},
     };
     for (const auto& [what, prepare, end, installations, balloons, retries] : cases) {
         SCOPED_TRACE(what);
@@ -353,7 +353,7 @@ TEST_F(IntrusionDetectionTest, ResumesWhenTheServiceWasKilledDuringTheInstallati
 TEST_F(IntrusionDetectionTest, ResumesWhenTheUserTurnsItOnBeforeTheReboot) {
     Fire(&IGoingToStopEvent::OnGoingToStop);
     Restart();
-    Store("", "AreIdsDisabled", false);  // it was off before the installation
+    Store("", "AreIdsDisabled", false);  // as if intrusion detection had been off before the installation
     Start();
     ost::IdsSettings wanted;
     wanted.enabled = 1;

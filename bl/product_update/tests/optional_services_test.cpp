@@ -77,7 +77,7 @@ TEST_F(SideBySideTest, InstallsWithARebootWhenTheSwitchTimesOut) {
 }
 
 TEST_F(SideBySideTest, CancelsTheSwitchForANewerVersionOrAStop) {
-    Announce("B", u"21.28", 5);  // two days from now
+    Announce("B", u"21.28", 5);  // first notification in two days
     EXPECT_EQ(State(), WaitFirstNtfSchedule);
     EXPECT_THAT(protection->cancelled, ElementsAre(1));
 

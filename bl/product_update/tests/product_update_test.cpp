@@ -33,7 +33,7 @@ TEST_F(ProductUpdateTest, KeepsWaitingAcrossRestarts) {
 
 TEST_F(ProductUpdateTest, SpreadsTheFirstNotificationAcrossInstallations) {
     Start();
-    Announce("A", u"22", 5);  // the machine number is 7
+    Announce("A", u"22", 5);  // two days, because the hash of PCID is 7
     EXPECT_EQ(DueIn(kFirstNotification), 48h);
     Announce("B", u"22", 0xFFFFFFFF);
     EXPECT_EQ(DueIn(kFirstNotification), 7 * 24h);
@@ -102,7 +102,7 @@ TEST_F(ProductUpdateTest, DropsTheAnnouncementWhenUpdatesAreDisabled) {
     EXPECT_EQ(State(), WaitFirstNtfSchedule);
 }
 
-// A killed service may leave each of these states.
+// A killed service can leave the first four of these states. The last two are invalid.
 TEST_F(ProductUpdateTest, RecoversFromInterruptedChanges) {
     messages->contents = {tuva::any_struct_t(
         ::ipm::VerCheck{.contentId = "A", .newVersion = u"21.27", .distributiveUrl = u"url"})};

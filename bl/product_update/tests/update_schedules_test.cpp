@@ -12,7 +12,7 @@ using namespace std::chrono_literals;
 struct UpdateSchedulesTest : vesp::ScheduleTest {
     UpdateSchedulesTest() { Put<agreements::IAgreementsService>(agreements); }
 
-    // Returns the time until each schedule after `create`.
+    // Runs `create`, and returns the time until each schedule is due.
     using Due = std::map<ScheduleId, std::chrono::seconds>;
     Due After(const std::function<void(UpdateSchedules&)>& create) {
         const auto scheduler = Get<product_platform::IScheduler>();

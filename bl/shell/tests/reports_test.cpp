@@ -142,7 +142,7 @@ TEST_F(ReportsTest, ReportsWhoCleanedTheReports) {
         EXPECT_EQ(inSafeMode.fileName, u"ui.exe");
         EXPECT_EQ(inSafeMode.applicationKind, 0);
         machine.processes().End(ui);
-        EXPECT_EQ(Clean().fileName, u"") << "nobody knows any more";
+        EXPECT_EQ(Clean().fileName, u"") << "the caller's process has ended";
     }
     machine.facts()->metrics.clear();
     neighbours->moduleKnown = eUnexpected;

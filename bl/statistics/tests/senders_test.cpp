@@ -88,7 +88,7 @@ TEST_F(ErrorWatchTest, CachesErrorsUntilSendingBegins) {
                                    tuva::DateTime::Now()));
 }
 
-TEST_F(ErrorWatchTest, SendsAFullCacheImmediately) {
+TEST_F(ErrorWatchTest, SendsTheCacheWhenItOverflows) {
     for (int i = 0; i < 1000; ++i) ASSERT_EQ(Report(1), tuva::eUnspecifiedError);
     EXPECT_THAT(Streams(), IsEmpty());
     EXPECT_EQ(Report(2), sOk);

@@ -11,7 +11,6 @@ namespace {
 
 using tuva::sOk;
 
-// A restart keeps only the host's storage, so nothing comes from a cache.
 struct StoredStatisticsTest : vesp::LogicTest {
     StoredStatisticsTest() { Register(bl::statistics::kPackage); }
 

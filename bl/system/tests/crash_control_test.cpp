@@ -37,7 +37,8 @@ TEST_F(CrashControlTest, StartsBothChecksAfterTheStoredDelay) {
         Restart();
         const int maps = machine.Calls("MapUserPhysicalPages");
         StartUp();
-        EXPECT_EQ(machine.Calls("MapUserPhysicalPages") - maps, 4) << "to fill and to check, in and out";
+        EXPECT_EQ(machine.Calls("MapUserPhysicalPages") - maps, 4)
+            << "maps and unmaps the block to fill and to check it";
         EXPECT_EQ(DueIn(kDraw), 1h);
         EXPECT_EQ(DueIn(kMemoryCheck), 15min);
     }
@@ -60,7 +61,7 @@ TEST_F(CrashControlTest, ReleasesThePagesIfAllocatingTheBlockFails) {
     EXPECT_FALSE(DueIn(kMemoryCheck));
 
     StartUp();
-    EXPECT_TRUE(DueIn(kMemoryCheck)) << "all pages were free again";
+    EXPECT_TRUE(DueIn(kMemoryCheck)) << "the failed attempts must free all pages";
 }
 
 TEST_F(CrashControlTest, SkipsTheCheckIfMappingThePagesFails) {

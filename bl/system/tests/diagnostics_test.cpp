@@ -50,7 +50,7 @@ TEST_F(DiagnosticsTest, ReportsAHangUntilSendingSucceeds) {
     }
 }
 
-TEST_F(DiagnosticsTest, FlushesReportsWhenTheServiceMayEndSoon) {
+TEST_F(DiagnosticsTest, FlushesReportsAtStartsUpdatesAndStops) {
     int flushes = 0;
     onMessage = [&](ost::MessageClass messageClass, ost::MessageId id) {
         flushes += messageClass == ost::MessageClass{0x828F2F82} && id == ost::MessageId{0x6D649E90};

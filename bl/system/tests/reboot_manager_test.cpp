@@ -26,7 +26,7 @@ using tuva::result_t;
 
 constexpr std::uint32_t kRestart = 0x7E2954AD, kRestartNoAsk = 0x02D454E9, kOsReboot = 0x67F01BAA;
 
-// All services and listeners that the manager calls.
+// Services and listeners that the manager calls.
 struct World final
     : tuva::Implements<IProductStateWriter, tuva::IRestartControl, IModernAlertsSink, IRebootManagerEvents> {
     result_t Begin() override { return tuva::sOk; }

@@ -63,7 +63,7 @@ TEST_F(RestoreDriversTest, RepairsMissingDriversAtTheFirstStart) {
     EXPECT_TRUE(Install({{u"tun", u"root\\tun"}}));
 }
 
-TEST_F(RestoreDriversTest, DoesNotRestartIfTheCheckOrItsMarkFails) {
+TEST_F(RestoreDriversTest, DoesNotRestartIfTheCheckOrTheRepairRequestFails) {
     machine.Fail("OpenSCManagerW", {.error = 5});
     EXPECT_FALSE(Install({{u"other", u""}}));
     EXPECT_THAT(Traces(), HasSubstr("Open service manager failed, err: 5"));

@@ -99,7 +99,7 @@ TEST_F(UiUpdateStorageTest, ReplacesAndRestoresFiles) {
     ASSERT_EQ(storage.ReadIndex(checksum, index), tuva::sOk);
     EXPECT_EQ(storage.Apply(Names()), UiUpdateApplyResult::Applied);
     EXPECT_EQ(Product(), kNew);
-    EXPECT_EQ(storage.ReadIndex(checksum, index), tuva::eInvalidVersion) << "it was made for the old files";
+    EXPECT_EQ(storage.ReadIndex(checksum, index), tuva::eInvalidVersion) << "built for the old files";
     EXPECT_EQ(storage.Rollback(), UiUpdateRollbackResult::RolledBack);
     EXPECT_EQ(Product(), kOld);
     storage.RemoveAll();
@@ -204,7 +204,7 @@ TEST_F(UiUpdateStorageTest, RejectsAnIndexWithAnotherChecksum) {
     machine.files().Write(storage.dataFile(), "data");
     EXPECT_TRUE(storage.HasData(vesp::Sha256("data")));
     storage.RemoveAll();
-    EXPECT_FALSE(storage.HasData("")) << "a missing file fits nothing";
+    EXPECT_FALSE(storage.HasData("")) << "a missing file must not match an empty checksum";
     EXPECT_EQ(storage.ReadIndex("", index), tuva::eInvalidSignature);
 }
 

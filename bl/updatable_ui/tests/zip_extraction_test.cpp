@@ -23,7 +23,8 @@ TEST_F(ZipExtractionTest, ExtractsFilesAndFoldersOfAnySizeAndName) {
     EXPECT_EQ(Read(u"UI\\main.html"), "new");
     EXPECT_EQ(Read(u"\u00FC.txt"), large);
     EXPECT_TRUE(machine.files().Exists(u"C:\\out\\leer"));
-    EXPECT_FALSE(Unzip(vesp::MakeZip({{"a", "1"}, {"UI/main.html", "newer"}}))) << "it is there already";
+    EXPECT_FALSE(Unzip(vesp::MakeZip({{"a", "1"}, {"UI/main.html", "newer"}})))
+        << "UI/main.html already exists";
     EXPECT_EQ(Read(u"UI\\main.html"), "new");
 }
 
@@ -38,8 +39,8 @@ TEST_F(ZipExtractionTest, DetectsDamagedArchives) {
         {"without entries", vesp::MakeZip({}), true},
         {"no archive", "PK", false},
         {"cut off", whole.substr(0, whole.size() / 2), false},
-        {"other bytes", otherChecksum, false},
-        {"another size", otherSize, false},
+        {"wrong checksum", otherChecksum, false},
+        {"wrong size", otherSize, false},
     };
     for (const auto& [name, archive, expected] : cases) {
         EXPECT_EQ(Unzip(archive, std::nullopt), expected) << name;

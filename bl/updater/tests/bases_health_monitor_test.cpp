@@ -110,7 +110,7 @@ TEST_F(BasesHealthMonitorTest, NeverRestartsTheServiceWhenThePeriodIsHuge) {
     EXPECT_EQ(neighbours->restarts, 0);
 }
 
-TEST_F(BasesHealthMonitorTest, TreatsNoResultAsCriticalWhenTheFileIsDamaged) {
+TEST_F(BasesHealthMonitorTest, IgnoresFailedUpdatesWithoutValidParameters) {
     for (const std::string_view content : {"<Settings><BasesHe", "\x1f\x8b\x08 cut", "<Other/>",
                                            "<Settings><BasesHealthMonitorUpdatableParams/></Settings>"}) {
         machine.files().Write(u"C:\\Data\\csprmz.xms", content);

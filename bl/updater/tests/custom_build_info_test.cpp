@@ -113,7 +113,7 @@ TEST_F(CustomBuildInfoTest, HandlesInvalidDatesAndKinds) {
     }
 }
 
-TEST_F(CustomBuildInfoTest, ListsSlotsForAllLocalesWithThePrimaryFirst) {
+TEST_F(CustomBuildInfoTest, ListsLocaleIndependentSlotsWithThePrimaryFirst) {
     Add(1, "vesp", "Second");
     Add(2, "vesp", "Primary", "de");
     Add(3, "other");

@@ -200,7 +200,7 @@ TEST_F(FilterMatcherTest, FailsFiltersWhenFactsAreMissing) {
     EXPECT_THROW(FilterMatcher(*locator, nullptr), tuva::GetInterfaceException);
 }
 
-TEST_F(FilterMatcherTest, PrefersTheProductsOwnLanguage) {
+TEST_F(FilterMatcherTest, PrefersTheProductLocaleToTheEnvironment) {
     locator->Add(tuva::InterfacePtr<IProductLocale>(tuva::Make<Locale>()));
     EXPECT_TRUE(Matches(u"Localization", u"de-*"));
 }

@@ -93,7 +93,7 @@ TEST_F(ClientSettingsTest, SetsTheInstallationIdAndAddresses) {
     EXPECT_EQ(Customized().discoveryUrl, "");
 }
 
-TEST_F(ClientSettingsTest, PassesOnHostsExactlyAsWrittenInTheFile) {
+TEST_F(ClientSettingsTest, KeepsEmptyHostsAndAddressesFromTheFile) {
     StartWith(Document(Item("a", "1;;2;") + "<other><host>x</host></other>" + Item("b", "")));
     environment->Set(u"UseUpdatableDnsResolverSetting", u"1");
     EXPECT_THAT(Customized(withHost).serviceHosts,

@@ -143,7 +143,7 @@ TEST_F(ProductInfoTest, ReturnsTheFullHotfixName) {
 
 using InstallationTest = vesp::LogicTest;
 
-TEST_F(InstallationTest, RunsThe32BitAdapterToolOnOldWindows) {
+TEST_F(InstallationTest, RunsTheAdapterToolForOld32BitWindows) {
     machine.facts().SetVersion(6, 3, 9600);
     machine.facts()->processorArchitecture = winapi::PROCESSOR_ARCHITECTURE_INTEL;
     Register(kDuplicatedVpnAdapterCleaner);

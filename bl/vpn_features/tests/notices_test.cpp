@@ -106,7 +106,7 @@ TEST_F(NoticesTest, ShowsABalloonWhenNotificationSettingsAreReset) {
     EXPECT_EQ(around->balloons[0].toast.tag, "NotificationSettingsReset");
 }
 
-TEST_F(NoticesTest, ShowsANationalSegmentWhileItIsUsed) {
+TEST_F(NoticesTest, ShowsANationalSegmentWhileItMustBeAccepted) {
     Register(kSwitchedZephSegmentNotifications);
     using enum ZephSegmentKind;
     Fire(&ISwitchedZephSegmentEvents::OnSwitchedZephSegment, National, "north");

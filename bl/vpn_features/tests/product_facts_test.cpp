@@ -117,7 +117,8 @@ TEST_F(ProductFactsTest, ReportsFactsForEachUser) {
     machine.registry().SetText(key, u"Theme", u"Light");
     EXPECT_THAT(user(), ElementsAre("AllowPromoMaterials: Unknown", "Theme: Light"));
     tuva::windows::AccessToken token;
-    EXPECT_EQ(OpenCurrentThreadToken(token), tuva::eNotFound) << "the thread acts for itself again";
+    EXPECT_EQ(OpenCurrentThreadToken(token), tuva::eNotFound)
+        << "the thread must stop impersonating the user";
 }
 
 TEST_F(ProductFactsTest, ReportsFailedValuesAsUnknown) {

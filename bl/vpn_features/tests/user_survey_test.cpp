@@ -197,9 +197,9 @@ TEST_F(UserSurveyTest, NeverRepeatsACompletedSurvey) {
     EXPECT_THAT(ShownAfterFive(), IsEmpty());
     around->Offer(2, "b");
     EXPECT_THAT(ShownAfterFive(), ElementsAre("b"));
-    EXPECT_THAT(ShownAfterFive(), IsEmpty()) << "it is on the screen";
+    EXPECT_THAT(ShownAfterFive(), IsEmpty()) << "the survey is on the screen";
     Advance(7h);
-    EXPECT_THAT(ShownAfterFive(), IsEmpty()) << "it still is";
+    EXPECT_THAT(ShownAfterFive(), IsEmpty()) << "the survey is still on the screen";
     EXPECT_EQ(Survey()->OnSurveyCompleted(), sOk);
     Advance(days(120));
     EXPECT_THAT(ShownAfterFive(), IsEmpty());

@@ -77,7 +77,7 @@ TEST_F(WindowNavigatorTest, ForwardsWaitingRequestsInOrderToEveryUserInterface) 
     EXPECT_THAT(Traces(), HasSubstr("GetSessionInterfaces: Failed to get interface -  "));
 }
 
-TEST_F(WindowNavigatorTest, WaitsOneMinuteOrTwoInAutomatedTests) {
+TEST_F(WindowNavigatorTest, WaitsOneMinuteAndTwiceAsLongInAutomatedTests) {
     Open(1);
     EXPECT_EQ(QuestionsAfter(610), 600);
     environment->Set(u"AutotestFacadeAssembly", u"x");

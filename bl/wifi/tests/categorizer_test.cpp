@@ -55,7 +55,7 @@ TEST_F(CategorizerTest, RatesAlgorithmsAndStoredKeys) {
     EXPECT_THAT(Traces(), Not(testing::ContainsRegex("Tr0ub4dor3|weak|keyMaterial")));
 }
 
-TEST(StoredKeyTest, RequiresADigitBothCasesAndEightTo128Units) {
+TEST(StoredKeyTest, RequiresADigitAndBothCasesInStrongPasswords) {
     EXPECT_TRUE(IsStrongPassword(u"aB3.....") && IsStrongPassword(u"aB3" + std::u16string(125, u'.')));
     for (const std::u16string& weak : {u"aB3...."s, u"ab3....."s, u"AB3....."s, u"aBc....."s, u"äB3....."s,
                                        u"aB3.....\n"s, u"aB3" + std::u16string(126, u'.')})

@@ -123,7 +123,7 @@ AfterStop Serve(const Options& options, host::World& world, host::Terminal& term
     if (options.commands.empty()) {
         const auto complete = [&](std::string_view before) { return console.commands.Complete(before); };
         if (hasPrompt) console.Say("\"help\" lists the commands.");
-        // Interactive users see failures, so only a failed stop affects their exit code.
+        // Interactive users see failures, so of all commands, only a failed stop affects the exit code.
         for (std::optional<std::string> line; !console.over && (line = terminal.ReadLine(complete));) {
             allWorked &= settled(console.Run(*line)) || (hasPrompt && !console.over);
             if (hasPrompt) terminal.DropCtrlC();
@@ -138,7 +138,7 @@ AfterStop Serve(const Options& options, host::World& world, host::Terminal& term
     return host.serviceControl->afterStop();
 }
 
-// Throws if commands follow "exit" or "stop", because they aren't run.
+// Throws if commands are left, because they aren't run after the product has stopped.
 void RequireNothingLeft(const Options& options, std::deque<std::string> commands, host::Terminal& terminal) {
     const bool isScript = options.commands.empty();  // otherwise, the input is meant for another program
     for (std::optional<std::string> line;

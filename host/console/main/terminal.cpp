@@ -118,7 +118,7 @@ int Terminal::ReadCharacter() {
 // Only functions that the library calls can access the text typed so far.
 int Terminal::OnCtrlC(int, int) {
     editor_->lineDropped_ = rl_end > 0;
-    if (!editor_->lineDropped_) kill(getpid(), SIGINT);  // on an empty line, it is for the program
+    if (!editor_->lineDropped_) kill(getpid(), SIGINT);  // on an empty line, Ctrl-C stops the program
     return rl_done = 1;
 }
 
@@ -149,7 +149,7 @@ std::optional<std::string> Terminal::Edit() {
     if (entered && *typed) add_history(typed.get());
     uselocale(before);
     if (std::exchange(lineDropped_, false)) {
-        std::cout << "\x1b[K^C\n";  // clears the text after the cursor, too
+        std::cout << "\x1b[K^C\n";  // clears the text after the cursor, because "^C" covers only a part of it
         return "";
     }
     if (!typed) std::cout << "\n";  // the shell continues on a new line

@@ -36,7 +36,7 @@ public:
 private:
     static int OnCtrlC(int count, int key);
     static char** CompleteWord(const char* word, int start, int end);
-    int ReadByte();  // EOF at the end
+    int ReadByte();  // EOF at the end of the input, or if interrupted
     int ReadCharacter();
     std::optional<std::string> Edit();
     void WriteOver(std::ostream& stream, std::string_view line);

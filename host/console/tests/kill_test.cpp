@@ -59,7 +59,7 @@ std::vector<Disk> Watch(const fs::path& machine, std::vector<std::string> comman
     const CommandLine line(machine, std::move(commands));
     const pid_t program = fork();
     if (program == 0) {
-        const char* const variables[] = {"ASAN_OPTIONS=detect_leaks=0", nullptr};  // which uses ptrace, too
+        const char* const variables[] = {"ASAN_OPTIONS=detect_leaks=0", nullptr};  // leak checks use ptrace
         dup2(open("/dev/null", O_WRONLY), STDOUT_FILENO);
         if (ptrace(PTRACE_TRACEME, 0, 0, 0) == 0)
             execve(line.pointers[0], line.pointers.data(), const_cast<char**>(variables));

@@ -33,7 +33,7 @@ TEST_F(ProgramTest, WritesNoPasswordToTheMachinesFiles) {
         std::ifstream in(file.path(), std::ios::binary);
         all.append(std::istreambuf_iterator<char>(in), {});
     }
-    std::erase(all, '\0');  // UTF-16, too
+    std::erase(all, '\0');  // finds UTF-16 text, too
     for (const char* there : {"passwordSalt", "HasPermission", ":eve"}) EXPECT_NE(all.find(there), all.npos);
     EXPECT_EQ(all.find("secret"), all.npos);
 }

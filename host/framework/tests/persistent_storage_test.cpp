@@ -51,7 +51,7 @@ TEST_F(PersistentStorageTest, KeepsTypesAndOrderAfterARestart) {
         for (const variant_t& value : values)
             EXPECT_EQ(node->SetValue("v" + ToString(&value - values), value), sOk);
     }
-    Restart();  // without a flush
+    Restart();  // the destructor flushes
     InterfacePtr<IStorage> node;
     ASSERT_EQ(Open()->GetNode("node", node), sOk);
     for (std::uint32_t i = 0; i < std::size(values); ++i) {

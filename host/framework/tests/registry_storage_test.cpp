@@ -16,7 +16,7 @@ struct RegistryStorageTest : ::testing::Test {
     InterfacePtr<IStorage> node;
 };
 
-TEST_F(RegistryStorageTest, OpensOnlyKeysOfTheMachine) {
+TEST_F(RegistryStorageTest, OpensOnlyKeysInLocalMachine) {
     EXPECT_EQ(factory->CreateRegistryStorage("HKCU\\Software", node, true), eInvalidArgument);
     EXPECT_EQ(factory->CreateRegistryStorage("hklm\\Software\\A\\B", node, false), ePathNotFound);
     EXPECT_FALSE(node);

@@ -114,7 +114,7 @@ TEST_F(OldSettingsTest, SurvivesIncompleteAndDamagedFiles) {
         ASSERT_EQ(product.cfg.settings->GetTypeId(), ost::cBLSettings::kTypeId);
         ASSERT_EQ(product.children.size(), fresh.children.size());
     }
-    EXPECT_GT(imported, 10);  // some damaged data must reach the filter and the copy
+    EXPECT_GT(imported, 10);  // ensures that some damaged data passes the parser and reaches the rules
 }
 
 }  // namespace

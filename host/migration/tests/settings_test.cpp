@@ -303,7 +303,7 @@ TEST_F(SettingsTest, ProtectsTheProductsFilesAndUsesTheCallersRights) {
     EXPECT_EQ(Run("settings import C:\\system.cfg"), "settings: Access denied\n");
 }
 
-TEST_F(SettingsTest, AppliesAllRulesAndRepairsToVersion18) {
+TEST_F(SettingsTest, AppliesAllRulesAndRepairsToSettingsOfVersion18) {
     host().framework->AddProfile("Protection", Profile(u"httpscan", HttpScanSettings().Clone()));
     Start();
     cProfileEx old = Read<cProfileEx>("Product");

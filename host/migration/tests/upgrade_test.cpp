@@ -164,7 +164,7 @@ TEST_F(UpgradeTest, RepeatsAnInterruptedUpgrade) {
     EXPECT_THROW(Start(), std::runtime_error);
     EXPECT_THAT(Run("upgrade"), HasSubstr("the last upgrade isn't finished"));
 
-    for (const char* store : {"Storage", "00000abc"}) {  // stores of the first settings, and of a component
+    for (const char* store : {"Storage", "00000abc"}) {  // the first store to be written, and a component's
         Stop();
         host();
         machine.Fail("MoveFileExW", {.error = 112, .about = store});

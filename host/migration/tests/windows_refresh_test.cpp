@@ -37,7 +37,7 @@ TEST(RefreshedMachineTest, RestoresTheAcceptedAgreementUntilItIsRevoked) {
     {
         Computer before;
         before.Start();
-        before.Restart();  // the second run requests no restore
+        before.Restart();  // this run requests no restore, but must still save the answer
         before.AnswerZeph(true);
         saved = before.machine.files().Read(kFile);
     }

@@ -73,7 +73,7 @@ TEST_F(PartnerTest, FindsTheSuiteFromAnEarlierRunOfTheProgram) {
     }
     Start();
     EXPECT_EQ(Run("partner"), kConnected);
-    EXPECT_THAT(Traces(), HasSubstr("product_metainfo\tCreating"));  // written by the suite's loader
+    EXPECT_THAT(Traces(), HasSubstr("product_metainfo\tCreating"));  // written through the suite's tracer
 }
 
 TEST_F(PartnerTest, StartsAStoppedSuiteAfterAReboot) {

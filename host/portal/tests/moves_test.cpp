@@ -221,7 +221,8 @@ TEST_F(PortalMovesTest, KeepsTheSignOnProvidersForOneDay) {
 }
 
 TEST_F(PortalMovesTest, DerivesTheHardwareIdFromTheDisk) {
-    // printf S-1-5-21-1-2-3WD-WX11A23456 | md5sum; the machine's board has no usable serial number
+    // printf S-1-5-21-1-2-3WD-WX11A23456 | md5sum, but with FFFF as the first digits; the machine's board has
+    // no usable serial number
     constexpr char kId[] = "{FFFFD7AA-ADBD-F958-EFC1-D8A68B5D9DBE}";
     machine.accounts().SetDomainSid("S-1-5-21-1-2-3");
     machine.disks().SetSerial(0, "WD-WX11A23456");

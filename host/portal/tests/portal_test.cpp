@@ -31,7 +31,7 @@ struct PortalTest : ProductTest {
     }
     void SignIn() { ASSERT_EQ(Run("portal login ann open-sesame"), "The product is signed in as ann.\n"); }
 
-    // Counts the accepted agreements, of the two for signing in.
+    // Counts how many of the two agreements for signing in are accepted.
     int Accepted() {
         const std::string list = Run("agreements");
         const auto has = [&](const char* line) { return Value(list, ContainsRegex(line)); };
@@ -112,7 +112,7 @@ TEST_F(PortalTest, ExplainsEachFailedSignIn) {
         "nextRegistration": -2147483549})");
     Start();
     EXPECT_EQ(Run("portal login ann sesame"), "portal: the login or the password is wrong\n");
-    EXPECT_EQ(Accepted(), 2) << "before the portal has answered";
+    EXPECT_EQ(Accepted(), 2) << "signing in accepts them before the portal answers";
     EXPECT_EQ(Run("portal login eve sesame"), "portal: the login or the password is wrong\n");
     EXPECT_EQ(Run("portal login bob sesame-b"), "portal: the portal requires a captcha\n");
     EXPECT_EQ(Run("portal login cat sesame-c"), "portal: the portal requires a secret code\n");

@@ -68,7 +68,7 @@ struct EachFaultTest : testing::Test {
         std::vector<Call> calls;
         for (const auto& [function, all] : winapi::CountCalls()) {
             // A thread that can't get its identity back ends the process instead of continuing as another
-            // user. And an object that Windows doesn't release prevents the module from ending.
+            // user. And an object of the module that Windows doesn't release prevents unloading.
             if (function == "ImpersonateLoggedOnUser" || function == "IConnectionPoint::Unadvise") continue;
             for (int number = 1, count = all - before[function]; number <= count; ++number)
                 if (wish ? wish == function || wish == std::string("1")

@@ -38,7 +38,7 @@ constexpr std::uint32_t kLogicsOfTheModule[] = {
 
 // Expected failures on a machine without servers, updates, setups, or the partner suite.
 constexpr std::string_view kTrueHere[] = {
-    "Startup returned error, err = 0x8000004b",             // the first start ends after the installation
+    "Startup returned error, err = 0x8000004b",             // the startup is repeated after the installation
     "ReadDataFromNode. GetNode failed",                     // no agreement has an answer
     "Failed to send event via ZEPH transport: 0x80000042",  // no consent to statistics
     "bl/statistics/error_watch_cache.cpp",                  //
@@ -78,7 +78,7 @@ struct WholeProductTest : ProductTest {
                 ++known;
             }
         }
-        EXPECT_GT(known, 0) << "the traces are of another form";
+        EXPECT_GT(known, 0) << "the format of the traces has changed";
         return failures;
     }
 };

@@ -8,7 +8,7 @@ namespace {
 using namespace product_platform;
 using ServiceObjectsTest = ProductTest;
 
-TEST_F(ServiceObjectsTest, CreatesEveryServiceObjectByClassId) {
+TEST_F(ServiceObjectsTest, FindsServiceObjectsByClassIdAndInterface) {
     Start();
     const std::pair<std::uint32_t, std::uint32_t> served[] = {
         {0x3C73E443, 0xD7CF7555}, {0x3C73E443, 0xE619EE58}, {0xB4DDE122, 0x11FD027E},

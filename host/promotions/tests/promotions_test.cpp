@@ -103,7 +103,7 @@ TEST_F(PromotionsTest, SendsCurrentFactsToTheReputationNetwork) {
     EXPECT_THAT(Run("facts"), Not(HasSubstr("User")));
 }
 
-TEST_F(PromotionsTest, DisablesWifiProtectionUntilItsAgreementIsAccepted) {
+TEST_F(PromotionsTest, DisablesWifiProtectionAtAnUpgradeUntilItsAgreementIsAccepted) {
     machine.registry().SetText(PathIn(u"HKLM", kEnvironmentKey), u"UseGDPR", u"1");
     Start();
     Run("wifi protect ask");

@@ -97,7 +97,8 @@ TEST_F(ReputationTest, ReceivesProxyChangesAndWakeUps) {
     host().power->Fire(&tuva::ISystemPowerEvents::OnSystemSuspending);
     EXPECT_EQ(client().log().networkChanges - before, 1);
     host().power->Fire(&tuva::ISystemPowerEvents::OnSystemWakedUp);
-    EXPECT_EQ(client().log().networkChanges - before, 3) << "of the waking, and of the end of the standby";
+    EXPECT_EQ(client().log().networkChanges - before, 3)
+        << "one for the wake-up, and one for the end of standby";
 }
 
 TEST_F(ReputationTest, ReturnsTheCachedHardwareIdDuringAMigration) {

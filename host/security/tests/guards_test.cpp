@@ -149,10 +149,11 @@ TEST_F(GuardsTest, DeterminesTheRoleFromTheProgram) {
     for (const auto& [program, commandLine] :
          {std::pair(u"sub\\qmxui.exe", u""), {u"qmxui.exe", u"x -securedesktop"}}) {
         ASSERT_EQ(Connect(folder + program, facade, commandLine), sOk);
-        EXPECT_EQ(facade->CanGetProfileInfo("Product"), eProhibited) << "no user interface";
+        EXPECT_EQ(facade->CanGetProfileInfo("Product"), eProhibited) << "not the user interface";
         const winapi::ScopedRpcCall call(machine.processes().Add({folder + program, commandLine, 1}));
         AccessPoint::PromptServices services;
-        EXPECT_EQ(AccessPoint(host()).OpenPromptServices(services), eAccessDenied) << "nobody started it";
+        EXPECT_EQ(AccessPoint(host()).OpenPromptServices(services), eAccessDenied)
+            << "the service didn't start this process";
     }
     console().ui.Start();
     console().ui.Call([&](auto&) {

@@ -94,7 +94,7 @@ TEST_F(ProductStatisticsTest, RecordsMessageStatisticsOnlyWithBothAgreements) {
     Run("agreements revoke Marketing");
     Run("agreements accept Marketing");
     Run("clock +1h");
-    EXPECT_THAT(Sent("Ipm "), testing::IsEmpty()) << "what had gathered went with the consent";
+    EXPECT_THAT(Sent("Ipm "), testing::IsEmpty()) << "revoking the consent discards the gathered statistics";
 }
 
 TEST_F(ProductStatisticsTest, TurnsThePageHeapOnAfterThreeReboots) {

@@ -87,7 +87,8 @@ TEST_F(SupportTest, RemindsTheUserWhileTracesAreOn) {
     host().Get<PerformanceMonitor>().Set({1});
     Settle();
     EXPECT_THAT(Run("clock +4h"), HasSubstr(kWarning));
-    EXPECT_THAT(Traces(), HasSubstr("Performance traces turned on")) << "the host's own file goes on";
+    EXPECT_THAT(Traces(), HasSubstr("Performance traces turned on"))
+        << "the host still writes its own trace file";
 }
 
 TEST_F(SupportTest, KeepsAChannelOffWhenTurningItOnFails) {

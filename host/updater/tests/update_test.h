@@ -122,7 +122,7 @@ struct UpdateTest : ProductTest {
             [](const auto& entry) { return entry.is_regular_file(); });
     }
 
-    // --- Signatures by the program openssl, which shares no code with the publisher
+    // --- Signatures by the program openssl, independent of publisher.cpp
 
     std::string Quoted(std::u16string_view path) {
         return " '" + machine.files().NativePath(path).string() + "'";

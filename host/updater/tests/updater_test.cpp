@@ -98,7 +98,7 @@ TEST_F(UpdateTest, RefusesToPublishInvalidFiles) {
 struct ComponentsTest : UpdateTest {
     ComponentsTest() {
         TurnScheduleOff();
-        // After a crash, the product makes every run check the files themselves.
+        // With a crash date in the future, the product makes every run check the files themselves.
         Value<tuva::DateTime>("UpdateController", "LastCrash") = tuva::DateTime::FromEpochSeconds(0xFFFFFFFF);
         machine.files().Write(Base(u"a"), "old a");
         Offer(u"DOV21", {.name = u"a", .actions = u"nothing", .restartDelay = 2}, "new a");
@@ -217,7 +217,7 @@ TEST(IndexTest, RejectsInvalidNamesAndNumbers) {
     for (const auto& [from, to] : changes) EXPECT_ANY_THROW(ReadIndex(index(from, to))) << to.substr(0, 80);
 }
 
-// Passes the settings directly to the runner, because the module would change the task's.
+// Calls the runner directly, because the module would change the settings of the task.
 TEST_F(ComponentsTest, AppliesTheComponentFilterAndCanSkipPatches) {
     Offer(u"OTHER", {.name = u"c", .folder = Folder::Data}, "c");
     Offer(u"OTHER", {.name = u"d.MSP", .folder = Folder::Data, .hotfix = u"D"}, "d");

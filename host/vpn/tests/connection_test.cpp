@@ -123,7 +123,7 @@ TEST_F(VpnConnectionTest, AppliesTheKillSwitchBeforeTheServersRespond) {
     EXPECT_THAT(Run("vpn"), HasSubstr("Wireguard, the locale en-US, the kill switch.\n"));
 }
 
-TEST_F(VpnWithoutProviderTest, UsesTheAcceptedStatementUntilTheServersRespond) {
+TEST_F(VpnWithoutProviderTest, UsesTheProviderWithTheAcceptedStatementUntilTheServersRespond) {
     HoldProviders();
     Start();
     EXPECT_THAT(Run("features"), Not(HasSubstr("enabled")));

@@ -58,7 +58,7 @@ TEST_F(VpnRequestsTest, RetriesImmediatelyWhenTheInternetReturns) {
     RestartWithFailingRegions();
     Run("net off");
     Run("clock +1s");
-    Run("clock +3s");  // the next attempt is in one minute
+    Run("clock +3s");  // the next attempt is over a minute away
     Run("vpn regionsRequests.error 0");
     Run("net on");
     Run("events on");

@@ -106,7 +106,7 @@ const Story kStories[] = {
       {"vpn connectFailure null"},
       {"clock +1h", "", "VPN|Balloon"},
       {"status", "VPN: +Disconnected"}}},
-    {"DoesNotRepeatAnAnsweredQuestion",
+    {"DecidesOnlyOncePerWifiConnection",
      {{"wifi protect ask"},
       {"wifi join Cafe open", "Question"},
       {"answer ignore"},

@@ -94,7 +94,7 @@ TEST_F(WifiTest, UpdatesTheRatingWhenTheReputationNetworkReturns) {
     EXPECT_EQ(Run("wifi"), "Hotel: Home, secure; rated by the reputation network.\n");
 }
 
-TEST_F(WifiTest, DisconnectsAllNetworksDuringSleep) {
+TEST_F(WifiTest, ReportsAllNetworksAsDisconnectedDuringSleep) {
     Start();
     Run("wifi join Cafe open");
     Run("wifi join Home wpa2 Tr0ub4dor3");

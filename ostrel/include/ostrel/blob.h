@@ -1,4 +1,5 @@
-// Converts records to bytes and back, for clients in other processes.
+// Converts records to bytes and back, for clients in other processes and for stored registries, which rely on
+// the format.
 #pragma once
 
 #include <span>
@@ -22,7 +23,8 @@ error_t Deserialize(SerializablePtr& record, std::span<const std::uint8_t> bytes
 void PutToBlob(const Serializable& record, Blob& blob);
 void GetFromBlob(std::span<const std::uint8_t> bytes, SerializablePtr& record);
 
-// Holds a client's parameter during a call. At the end, an in-out parameter is written back to the blob.
+// Holds a client's parameter during a call. At the end, an in-out parameter is written back, unless the blob
+// contained no record.
 class BlobObjectHolder {
 public:
     static BlobObjectHolder In(const Blob& blob) { return BlobObjectHolder(blob, nullptr); }

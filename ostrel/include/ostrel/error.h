@@ -31,7 +31,7 @@ inline constexpr error_t eBufferTooSmall{0x80000044};
 inline constexpr error_t eInvalidArgument{0x80000046};
 inline constexpr error_t eNotMatched{0x8000004A};
 inline constexpr error_t eUnspecifiedError{0x8000004B};
-inline constexpr error_t eNothingFound{0x8000004C};  // no such record type, text, or service
+inline constexpr error_t eNothingFound{0x8000004C};  // no such record type, text, or node of a profile
 inline constexpr error_t eOperationCancelled{0x80000051};
 inline constexpr error_t eInvalidSize{0x8000005C};
 inline constexpr error_t eInvalidType{0x8000005D};

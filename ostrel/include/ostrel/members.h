@@ -21,7 +21,7 @@ struct NamedRecordPtr : SerializablePtr {
 // Stored under their names instead of numbers.
 using NamedRecords = tuva::vector_t<NamedRecordPtr>;
 
-// Marks members that are never read from a registry, so that they keep their value when settings are copied.
+// Marks members that are never read from a registry, so that upgrades don't overwrite their values.
 template <class T>
 struct Unread : T {
     using T::T;

@@ -33,10 +33,11 @@ using Property =
 
 class ObjectBase;
 
-// Functions return 0x800000C2 after Close(), and, except for properties, before CompleteCreation().
+// After Close(), functions return 0x800000C2, but the property Number can still be read. Before
+// CompleteCreation(), only SendMessage, Subscribe, and Unsubscribe return this code.
 class Object {
 public:
-    // Returns 0x80000180 if the property isn't set.
+    // Receivers return 0x80000180 if the property isn't set.
     virtual error_t GetProperty(PropertyId id, Property& value) = 0;
     virtual error_t SetProperty(PropertyId id, const Property& value) = 0;
     // Calls ObjectInitDone() and returns its failure.
@@ -44,8 +45,8 @@ public:
     // Calls ObjectPreClose(), waits for running deliveries on other threads, and destroys the implementation.
     virtual error_t Close() = 0;
 
-    // Sends to the subscribers of this object, then of its parent, up to the root. Deciding ones come first:
-    // a failure or sDecided ends the delivery and is returned. Listening ones get only undecided messages.
+    // Sends to the subscribers of this object, then of its parent, up to the root. At each level, deciding
+    // subscribers come first. If one returns a failure or sDecided, the delivery ends with that result.
     virtual error_t SendMessage(MessageClass messageClass, MessageId id, Object* context = nullptr,
                                 MessageData data = {}) = 0;
     virtual error_t Subscribe(MessageClass messageClass, bool decides, Object& receiver) = 0;
@@ -57,7 +58,6 @@ protected:
     ~Object() = default;
 };
 
-// Deleter that closes the object.
 struct ObjectCloser {
     void operator()(Object* object) const { static_cast<void>(object->Close()); }
 };

@@ -8,7 +8,8 @@
 
 namespace ost {
 
-// Types of fields and registry values. For fields, values from 66 are IDs of records.
+// Types of fields and registry values. For fields, values above 66 are IDs of records, and 66 means a held
+// record of any type.
 enum class ValueType : std::uint32_t {
     None = 1,
     UInt8 = 2,

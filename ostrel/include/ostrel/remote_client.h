@@ -1,4 +1,4 @@
-// The class through which other processes reach the task manager, until its shutdown.
+// The class that creates the task manager's facades. After its shutdown, it refuses user interfaces.
 #pragma once
 
 #include "tuva/object.h"

@@ -29,7 +29,8 @@ public:
 
     virtual error_t LoadComponent(std::string_view name, const RemoteApi*& functions) = 0;
     virtual tuva::IServiceLocator* GetServiceLocator() = 0;  // adds no reference
-    // Replaces every %Name% up to the first NUL. Returns 0x80064001 for more than 65535 UTF-16 units.
+    // Replaces every known %Name%, and cuts the text at a NUL. Returns 0x80064001 for more than 65535 UTF-16
+    // units.
     virtual error_t ExpandPath(std::u16string& text) = 0;
     virtual error_t WriteTrace(Object* object, std::uint32_t level, std::string_view text) = 0;
 

@@ -1,4 +1,4 @@
-// Profiles of the installation that an upgrade replaces. The old tuva::ISettingsStore also implements this.
+// Profiles of the installation that an upgrade replaces. Its tuva::ISettingsStore also implements this.
 #pragma once
 
 #include "ostrel/record.h"

@@ -64,7 +64,8 @@ public:
     using Text::Text;
     using Text::operator=;
 };
-// Marks members whose %placeholders% are replaced before a task gets the settings.
+// Marks members whose %placeholders% are replaced before a task gets the settings. Declare them before all
+// other texts and numbers of the record, or they stay unchanged.
 template <class Text>
 class Path : public Text {
 public:

@@ -30,14 +30,14 @@ enum class ActionId : std::uint32_t {
 };
 
 enum class CustomizeReason : std::uint32_t {
-    Run = 1,             // a copy of the profile's settings, before its task runs
-    Schedule = 2,        // a cTaskSchedule that is set or reactivated
-    SettingsChange = 3,  // new settings, before they are stored
+    Run = 1,             // a copy of the settings that a task gets, at its start or while it runs
+    Schedule = 2,        // a cTaskSchedule, before it is stored or the next run is planned
+    SettingsChange = 3,  // before storing: new settings, or the cCfg of a profile turned on or off
     Named = 4,
     Profile = 7,  // a whole profile, before it is stored
 };
 
-// The low word is the session. All ones means every session.
+// The low 32 bits are the Windows session. All ones means every session.
 using GuiId = std::uint64_t;
 inline constexpr GuiId kAllGuis = ~GuiId{0};
 inline constexpr GuiId kChooseGui = ~GuiId{1};  // the product logic chooses one
@@ -68,11 +68,11 @@ protected:
 // the caller's object, or null.
 class ITaskManager : public Object {
 public:
-    // Delay for storing changed settings: none, this number of seconds, or until the next flush.
+    // Delays for storing changed settings; kStoreLater waits for the next flush. Other values are seconds.
     static constexpr std::uint32_t kStoreNow = 0;
     static constexpr std::uint32_t kStoreLater = ~0u;
 
-    // Ends the first run after an installation; the host then starts the product.
+    // Continues the product's start, which the init mode interrupted (bl/core/init_mode.h).
     virtual error_t Initialize(std::uint32_t flags) = 0;
 
     // The record's type selects the data: the profile, its configuration, its schedule, or its settings.
@@ -89,7 +89,8 @@ public:
     virtual error_t ExchangeProfileObject(std::string_view name, std::int32_t level, bool flag,
                                           Serializable& record) = 0;
 
-    // Carries out the request after `delay` seconds, and waits up to `wait` milliseconds for its effect.
+    // Carries out the request after `delay` seconds, or immediately for 0 and 0xFFFFFFFF. An immediate stop
+    // waits up to `wait` milliseconds.
     virtual error_t SetProfileState(std::string_view name, TaskRequest request, Object* client,
                                     std::uint32_t delay, std::uint32_t wait) = 0;
     virtual error_t OpenTask(std::uint32_t first, std::string_view name, std::uint32_t third,

@@ -7,7 +7,8 @@
 
 namespace ost {
 
-// Lists nonempty fields as "name = value", and counts all others, even secrets. Null becomes "(null)".
+// Lists numbers and ost::Strings as "name = value". Only counts zeros, empty strings, and secrets. Null
+// becomes "(null)".
 std::string SerializableToString(const Serializable* record);
 
 enum class NumberForm { Both, Decimal, Hexadecimal };

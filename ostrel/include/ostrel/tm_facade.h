@@ -96,7 +96,7 @@ struct IOstrelTmRemoteUiFacadeFactory : tuva::IObject {
     static constexpr tuva::InterfaceId kIid{0x07F616C9};
     virtual tuva::result_t CreateTmFacade(tuva::InterfacePtr<IOstrelTmFacade>& facade) = 0;
 };
-// For a process of the user interface, which is restarted if it crashes. One for each session.
+// For a process of the user interface, which is restarted if it crashes. A session can have only one.
 struct IOstrelTmUiFacadeFactory : tuva::IObject {
     static constexpr tuva::InterfaceId kIid{0x7D3D1FEB};
     virtual tuva::result_t CreateTmFacade(std::uint32_t processId,
@@ -134,7 +134,7 @@ struct IOstrelTmFacadeSecurityController : tuva::IObject {
     virtual tuva::result_t IsSetProfileStateApproved(std::string_view profile, TaskRequest request) = 0;
     virtual tuva::result_t IsExitApproved() = 0;
 };
-// The same for other processes.
+// The same for other processes, except trusted ones.
 struct IOstrelTmProcessSecurityController : IOstrelTmFacadeSecurityController {
     static constexpr tuva::InterfaceId kIid{0x606CE854};
 };

@@ -31,7 +31,7 @@ error_t WriteTrace(Object* object, std::uint32_t level, std::string_view format,
 
 }  // namespace ost
 
-// The format uses the directives of printf.
+// The format may contain the directives of printf that end in d, s, S, u, or X.
 template <class... Arguments>
 ost::error_t ost_FormatString(ost::Object* object, std::uint32_t level, std::string_view format,
                               const Arguments&... arguments) {

@@ -110,7 +110,7 @@ TEST_F(SecretsTest, KeepsSecretsOutOfTracesReportsAndFiles) {
 // --- Packets
 
 // Counts packets to other computers, and all datagrams, because name lookups use them. Works only after
-// MoveIntoOwnNetwork, because other computers have no route there.
+// MoveIntoOwnNetwork, which leaves no route to other computers.
 int CountPacketsThatLeave() {
     std::ifstream counters("/proc/self/net/snmp");
     std::map<std::string, int> values;
@@ -166,7 +166,8 @@ TEST(PacketsTest, SendsPacketsOnlyToLoopback) {
     }
     int status = -1;
     waitpid(story, &status, 0);
-    if (WIFEXITED(status) && WEXITSTATUS(status) == kNoNetwork) GTEST_SKIP() << "no network of its own here";
+    if (WIFEXITED(status) && WEXITSTATUS(status) == kNoNetwork)
+        GTEST_SKIP() << "this computer allows no separate network";
     EXPECT_EQ(status, 0);
 }
 

@@ -1,4 +1,4 @@
-// Formats times for people who read traces.
+// Formats times for traces, and for the dates of update indexes.
 #pragma once
 
 #include "tuva/datetime.h"

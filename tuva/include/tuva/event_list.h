@@ -25,7 +25,8 @@ namespace tuva {
 // sink, and call Pass before each call.
 struct ISinkGate : IObject {
     static constexpr InterfaceId kIid{0x6A7E51C4};
-    // Waits until the sink is constructed. Returns false if its construction failed.
+    // Waits until the sink is constructed, but not forever, and not on the constructor's own thread. Returns
+    // false if its construction failed.
     virtual bool Pass() = 0;
 };
 
@@ -37,7 +38,7 @@ class SinkList {
 
         IObject* sink;
         ISinkGate* gate;
-        InterfacePtr<IObject> held;  // the gate if there is one, else the sink; null after removal
+        InterfacePtr<IObject> held;  // the gate if there is one, else the sink; null once released
         bool removed = false;        // the last walk that calls the sink releases it
     };
     using Entries = std::vector<std::shared_ptr<Entry>>;

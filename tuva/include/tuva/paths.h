@@ -10,7 +10,7 @@ constexpr bool IsPathSeparator(char16_t unit) {
 }
 bool EndsWithSeparator(std::u16string_view path);
 bool IsAbsolute(std::u16string_view path);
-// Returns true for "." and "..", which every folder lists.
+// Returns true for "." and "..", which folder listings contain.
 bool IsDots(std::u16string_view name);
 
 // Returns "C:", "\\server\share", or "\\?\C:" as a view into the path, or an empty view.
@@ -33,10 +33,11 @@ enum PathMaskFlags : std::uint8_t {
 };
 // Ignores letter case and the kind of separator. Compares folders and names separately: "*.msp" matches in
 // every folder, and "sub\*.txt" in every "sub". In an absolute folder, only the part before a wildcard
-// counts.
+// counts, without its last character.
 bool MatchPathWithMask(std::u16string_view path, std::u16string_view mask, std::uint8_t flags = 0);
 
-// Adds a backslash, unless the folder is empty or ends with a separator. An empty name adds nothing.
+// Adds a backslash, unless the folder is empty or ends with a separator. An empty name adds nothing. Only
+// EnsureTrailingSeparator turns an empty path into a backslash.
 string16_t JoinPath(std::u16string_view folder, std::u16string_view name);
 void PathAppend(string16_t& path, std::u16string_view component);
 void PrependFolder(string16_t& name, std::u16string_view folder);

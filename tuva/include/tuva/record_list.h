@@ -1,4 +1,5 @@
-// Records that can be created from their IDs, because they are stored or held in an any_struct_t.
+// Lists records that can be created from their IDs. Stored records, and those in an any_struct_t, must be
+// listed.
 #pragma once
 
 #include <array>

@@ -53,7 +53,7 @@ private:
     Container& container_;
 };
 
-// Compares hashes of secrets in a time that depends only on their length.
+// Compares secrets or their hashes in a time that depends only on their lengths.
 inline bool EqualSecrets(std::u16string_view a, std::u16string_view b) {
     if (a.size() != b.size()) return false;
     unsigned difference = 0;

@@ -22,14 +22,14 @@ result_t GetInterfaceNoThrow(IServiceLocator& locator, InterfacePtr<I>& out, std
     return locator.GetInterface(I::kIid, serviceKey, out.PutVoid());
 }
 
-// Returns null if the service is missing.
+// Returns null if the service is missing or can't be created.
 template <class I>
 InterfacePtr<I> TryGet(IServiceLocator& locator, std::uint32_t serviceKey = 0) {
     InterfacePtr<I> service;
     return Succeeded(GetInterfaceNoThrow(locator, service, serviceKey)) ? service : nullptr;
 }
 
-// Throws GetInterfaceException if the service is missing.
+// Throws GetInterfaceException if the service is missing or can't be created.
 template <class I>
 InterfacePtr<I> Get(IServiceLocator& locator, std::uint32_t serviceKey = 0,
                     std::source_location where = std::source_location::current()) {

@@ -9,8 +9,8 @@
 // Then code that doesn't know the type can copy, compare, read, and write the record.
 //
 // If a record is stored, or held in an any_struct_t, it must be possible to create it from its ID. Add it to
-// `records` in its folder's package: in bl/, which reports it to the host, or in host/ for records of the
-// host's interfaces.
+// `records` in the package.cpp of its folder in bl/; the module reports these records to the host. Records of
+// the host's interfaces are listed in a package.cpp in host/.
 //
 // Records of the older framework use OST_RECORD (ostrel/record.h). Old settings are copied into them by
 // member name (bl/migration/upgrade_context.h), so the names are a file format; ost::Unread<T> excludes a
@@ -183,7 +183,7 @@ const SerObjDescriptor& GetSerObjDescriptor(IServiceLocator& locator, SerId id);
 
 }  // namespace tuva
 
-// The serialization ID and members of a record that is stored under the name of its type.
+// The serialization ID and members of a record. Its name is that of its type.
 #define TUVA_RECORD(Record, id, ...)            \
     static constexpr ::tuva::SerId kSerId{id};  \
     static constexpr char kSerName[] = #Record; \

@@ -2,7 +2,7 @@
 //
 //   TUVA_TRACE(tracer, 700) << "Connected to " << address << ": " << result;
 //
-// Levels: 300 for failures, 700 for progress, and 800 for dumps; 100, 500, and 600 are rare.
+// Levels: 300 for failures, 500 for warnings, 700 for progress, and 800 for dumps; 100 and 600 are rare.
 #pragma once
 
 #include <concepts>
@@ -176,9 +176,10 @@ TraceStream& operator<<(TraceStream& out, WriteDecHex number);
 
 }  // namespace trace
 
-// The tracer that the module writes to. Null before the product's core exists and after its end.
+// The tracer of the calling module or program. The module's is null before the product's core exists and
+// after its end.
 ITracer* ModuleTracer();
-// Keeps a reference to the tracer. Null ends all tracing.
+// Keeps a reference to the tracer until the next call, which can pass null.
 void InstallModuleTracer(InterfacePtr<ITracer> tracer);
 // Returns a tracer that rejects every record. It always exists.
 ITracer* SilentTracer();
@@ -188,7 +189,7 @@ InterfacePtr<ITracer> MakePrefixedTracer(const InterfacePtr<ITracer>& tracer, st
 
 }  // namespace tuva
 
-// The switch prevents a following "else" from binding to this "if".
+// The switch avoids the compiler's warning about an ambiguous "else".
 #define TUVA_TRACE(tracer, level)                                                          \
     switch (0)                                                                             \
     case 0:                                                                                \

@@ -7,8 +7,8 @@
 namespace tuva {
 
 // Drops comments, keeps whitespace, and puts attributes below "<xmlattr>". Throws
-// boost::property_tree::ptree_error for invalid XML, and CheckFailedException if the nesting could overflow
-// the stack.
+// boost::property_tree::ptree_error for invalid XML, and CheckFailedException for more than 100 nested
+// elements, to protect the stack.
 boost::property_tree::ptree ReadXml(const std::string& text);
 
 }  // namespace tuva

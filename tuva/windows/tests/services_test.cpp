@@ -49,7 +49,7 @@ TEST_F(ServicesTest, StartsServicesAndWaits) {
         {"never an answer", {.startsAfter = {}}, 0, false, 2min, SERVICE_STOPPED},
         {"refused", {}, ERROR_ACCESS_DENIED, false, 0s, SERVICE_STOPPED},
         {"paused", {.state = SERVICE_PAUSED}, 0, true, 500ms, SERVICE_RUNNING},
-        {"starts for ever", {.state = SERVICE_START_PENDING}, 0, false, 2min, SERVICE_START_PENDING},
+        {"never finishes starting", {.state = SERVICE_START_PENDING}, 0, false, 2min, SERVICE_START_PENDING},
         {"no known state", {.state = 9}, 0, false, 0s, 9},
     };
     const string16_t arguments[] = {u"-a", u"b c"};

@@ -40,7 +40,7 @@ enum FDINOTIFICATIONTYPE {
     fdintPARTIAL_FILE = 1,     // the file begins in an earlier cabinet and is skipped
     fdintCOPY_FILE = 2,        // 0 skips the file, -1 aborts, any other result is the open target
     fdintCLOSE_FILE_INFO = 3,  // the target is complete; close it and return TRUE to continue
-    fdintNEXT_CABINET = 4,     // the file continues there
+    fdintNEXT_CABINET = 4,     // the file may continue in the next cabinet; FDICopy fails in any case
     fdintENUMERATE = 5,
 };
 struct FDINOTIFICATION {

@@ -111,8 +111,8 @@ BOOL CreateDirectoryW(const WCHAR* name, const SECURITY_ATTRIBUTES* attributes);
 BOOL DeleteFileW(const WCHAR* name);
 BOOL MoveFileW(const WCHAR* from, const WCHAR* to);
 BOOL MoveFileExW(const WCHAR* from, const WCHAR* to, DWORD flags);
-// Replaces a file but keeps its attributes, creation time and security. On failure, both files stay
-// unchanged. Makes no backup.
+// Replaces a file but keeps its attributes, its creation time and, if both files are in the same folder, its
+// security. On failure, both files stay unchanged. Makes no backup.
 BOOL ReplaceFileW(const WCHAR* replaced, const WCHAR* replacement, const WCHAR* backup, DWORD flags,
                   void* exclude, void* reserved);
 BOOL CopyFileW(const WCHAR* from, const WCHAR* to, BOOL failIfExists);

@@ -31,7 +31,7 @@ BOOL AllocateLocallyUniqueId(LUID* id);
 
 NTSTATUS LsaRegisterLogonProcess(const LSA_STRING* name, HANDLE* lsa, ULONG* mode);
 NTSTATUS LsaDeregisterLogonProcess(HANDLE lsa);
-NTSTATUS LsaLookupAuthenticationPackage(HANDLE lsa, const LSA_STRING* name, ULONG* package);  // "Kerberos"
+NTSTATUS LsaLookupAuthenticationPackage(HANDLE lsa, const LSA_STRING* name, ULONG* package);  // only Kerberos
 // Logs on with one of the machine's smart cards. `record` describes a certificate logon in the 32-bit layout,
 // with offsets instead of addresses. Callers free the profile with LsaFreeReturnBuffer.
 NTSTATUS LsaLogonUser(HANDLE lsa, const LSA_STRING* origin, SECURITY_LOGON_TYPE type, ULONG package,

@@ -31,7 +31,7 @@ class SystemFacts;
 struct SecurityInfo;
 
 enum class ClockMode {
-    Held,     // time changes only when a test moves it
+    Held,     // time changes only when a test moves it, or the thread that made the machine calls Sleep
     Running,  // time follows the real clock
 };
 
@@ -44,7 +44,7 @@ struct MachineOptions {
 // form.
 struct Fault {
     DWORD error = 0;
-    int call = 1;                   // the call-th matching call from now
+    int call = 1;                   // the call-th matching call from now that no earlier fault hits
     int times = 1;                  // number of calls to fail in a row
     std::string about = {};         // match only calls whose path, key, name or module contains this
     std::optional<DWORD> transfer;  // succeed instead, but transfer at most this many bytes
@@ -59,7 +59,7 @@ public:
 
     static Machine& Current();
     static bool Exists();
-    // Returns another number for each machine of this process, or 0 without a machine.
+    // Returns a different number for each machine of this process, or 0 without a machine.
     static std::uint64_t Generation();
     // Returns a number that changes with EndOwnProcess and with each new machine.
     static std::uint64_t ProcessGeneration();

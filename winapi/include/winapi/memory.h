@@ -8,9 +8,9 @@ namespace winapi {
 using SIZE_T = std::size_t;
 using ULONG_PTR = std::uintptr_t;
 
-// Sizes of -1 empty the working set.
+// On Windows, sizes of -1 empty the working set. Here, nothing changes.
 BOOL SetProcessWorkingSetSize(HANDLE process, SIZE_T minimum, SIZE_T maximum);
-// Sizes of -1 empty the cache.
+// On Windows, sizes of -1 empty the cache. Here, the function only checks the privilege.
 BOOL SetSystemFileCacheSize(SIZE_T minimum, SIZE_T maximum, DWORD flags);
 
 enum SYSTEM_INFORMATION_CLASS : std::int32_t { SystemMemoryListInformation = 80 };
@@ -46,7 +46,7 @@ BOOL VirtualFree(void* address, SIZE_T size, DWORD type);
 BOOL VirtualLock(const void* address, SIZE_T size);
 BOOL VirtualUnlock(const void* address, SIZE_T size);
 
-// `count` is the requested number of pages on input, and the allocated one on output.
+// `count` is the requested number of pages on input, and the allocated or freed one on output.
 BOOL AllocateUserPhysicalPages(HANDLE process, ULONG_PTR* count, ULONG_PTR* pages);
 BOOL FreeUserPhysicalPages(HANDLE process, ULONG_PTR* count, const ULONG_PTR* pages);
 // Without pages, unmaps the range. Pages keep their content while unmapped.

@@ -17,8 +17,8 @@ inline constexpr DWORD PROTECTED_DACL_SECURITY_INFORMATION = 0x80000000;
 inline constexpr DWORD UNPROTECTED_DACL_SECURITY_INFORMATION = 0x20000000;
 inline constexpr DWORD ERROR_INVALID_OWNER = 1307;
 
-// Sets the access list of a file or registry key, and the owner of a file. The owner must be the caller, or a
-// group that permits it. Unprotected objects inherit entries again. Returns the error code.
+// Sets the access list of a file or registry key, and the owner of a file. The owner must be the caller, or
+// one of their groups that may own files. Unprotected objects inherit entries again. Returns the error code.
 DWORD SetSecurityInfo(HANDLE object, int kind, DWORD parts, const void* owner, const void* group,
                       const ACL* dacl, const ACL* sacl);
 

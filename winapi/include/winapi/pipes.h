@@ -27,9 +27,9 @@ inline constexpr DWORD FILE_FLAG_FIRST_PIPE_INSTANCE = 0x00080000;
 inline constexpr DWORD FILE_FLAG_OVERLAPPED = 0x40000000;
 
 // Creates a two-way byte pipe for one server and one client at a time. The server's end needs an OVERLAPPED:
-// operations reset its event, and return ERROR_IO_PENDING even if already complete. Clients open the name
-// with CreateFileW, and use plain ReadFile and WriteFile. Data stays readable after its writer has closed the
-// pipe, and writes never wait for the reader.
+// operations reset its event, and reads and writes return ERROR_IO_PENDING even if already complete. Clients
+// open the name with CreateFileW, and use plain ReadFile and WriteFile. Data stays readable after its writer
+// has closed the pipe, and writes never wait for the reader.
 HANDLE CreateNamedPipeW(const WCHAR* name, DWORD openMode, DWORD pipeMode, DWORD instances, DWORD outSize,
                         DWORD inSize, DWORD timeout, const SECURITY_ATTRIBUTES* attributes);
 BOOL ConnectNamedPipe(HANDLE pipe, OVERLAPPED* overlapped);

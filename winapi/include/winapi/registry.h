@@ -55,7 +55,7 @@ inline constexpr DWORD REG_NOTIFY_CHANGE_NAME = 1;
 inline constexpr DWORD REG_NOTIFY_CHANGE_ATTRIBUTES = 2;
 inline constexpr DWORD REG_NOTIFY_CHANGE_LAST_SET = 4;
 inline constexpr DWORD REG_NOTIFY_CHANGE_SECURITY = 8;
-// Never waits. Signals the event once, on the first change that matches the filter.
+// Never waits. Signals the event once: on the first matching change, or when the key is deleted or closed.
 LSTATUS RegNotifyChangeKeyValue(HKEY key, BOOL subtree, DWORD filter, HANDLE event, BOOL asynchronous);
 
 LSTATUS RegOpenCurrentUser(DWORD access, HKEY* result);

@@ -10,7 +10,7 @@ inline constexpr DWORD RPC_S_NO_CALL_ACTIVE = 1725;
 
 // Returns 0xFFFFFFFF if there is none.
 DWORD WTSGetActiveConsoleSessionId();
-// Returns the primary token of the session's user; the limited one if there are two. Only for the system.
+// Returns the session user's primary token; the limited one if there are two. Only the system may call this.
 BOOL WTSQueryUserToken(ULONG session, HANDLE* token);
 
 enum WTS_INFO_CLASS : std::int32_t { WTSConnectState = 8, WTSSessionInfo = 24 };

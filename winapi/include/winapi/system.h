@@ -124,8 +124,8 @@ BOOL GetSystemPowerStatus(SYSTEM_POWER_STATUS* status);
 inline constexpr int SystemPowerCapabilities = 4;  // 76 bytes
 NTSTATUS NtPowerInformation(int level, void* in, ULONG inSize, void* out, ULONG outSize);
 
-// Windows delays its shutdown while there is a reason, and shows it. `window` is null, because nothing here
-// has windows.
+// On Windows, a reason delays the shutdown and is shown. Here, it is only stored. `window` is null, because
+// nothing here has windows.
 enum class HWND : std::uintptr_t {};
 BOOL ShutdownBlockReasonCreate(HWND window, const WCHAR* reason);
 BOOL ShutdownBlockReasonDestroy(HWND window);

@@ -84,7 +84,7 @@ TEST_F(PipesTest, KeepsDataReadableAfterTheClientCloses) {
     for (const HANDLE handle : {client.hProcess, client.hThread}) CloseHandle(handle);
 }
 
-TEST_F(PipesTest, EndsAPendingReadWhenTheClientClosesOrItsThreadCancels) {
+TEST_F(PipesTest, EndsAPendingReadWhenTheClientClosesOrTheReadingThreadCancels) {
     HANDLE client = Open();
     EXPECT_EQ(ErrorOf(ConnectNamedPipe(server, &connect)), ERROR_PIPE_CONNECTED);
     ASSERT_EQ(Read(), ERROR_IO_PENDING);

@@ -104,7 +104,7 @@ struct SendTaskTest : AgreementsFixture {
         Answer("Eula", true);
         task = NewTask();
     }
-    // The host doesn't keep this object alive.
+    // Returns a task that the host doesn't keep alive.
     tuva::InterfacePtr<IStatisticSendTask> NewTask() {
         const auto& objects = bl::agreements::kPackage.objects;
         return std::ranges::find(objects, tuva::ClassId{0xD02D11A3}, &product_platform::ServiceObject::clsid)

@@ -88,7 +88,7 @@ TEST_F(FactoryContainerThreads, StopsDuringRequestsAndEvents) {
     EXPECT_EQ(container().CountLogics(), 0);
 }
 
-// If two threads need each other's logic, one gets an error, and neither waits forever.
+// If two threads need each other's logic, at least one gets an error, and neither waits forever.
 template <int N>
 struct IHalf : tuva::IObject {
     static constexpr InterfaceId kIid{0x7000 + N};

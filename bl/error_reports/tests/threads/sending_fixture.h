@@ -30,7 +30,7 @@ public:
         std::scoped_lock lock(mutex_);
         return uploads_;
     }
-    // From now on, holds back no responses, those to uploads, or all.
+    // From now on, holds back these responses until their requests are canceled.
     enum class Held { Nobody, Uploads, All };
     void Hold(Held held) { held_ = held; }
     void AwaitHeld() {

@@ -174,7 +174,7 @@ TEST_F(SendingTest, SendsTheNewestTracesWithinTheFeedbackBudget) {
                      aged(InLogs(Trace, "1.SRV.log"), 1)};
     EXPECT_EQ(Send(&IFeedbackReports::PackFeedback, request, kReport), SendResult::CantCreateZipArchive);
     EXPECT_FALSE(Disk().Exists(kReport));
-    // An impossible size doesn't bypass the budget.
+    // An impossible size doesn't bypass the check for free disk space.
     request.files[0].size = ~0ull;
     EXPECT_EQ(Send(&IFeedbackReports::PackFeedback, request, kReport), SendResult::InsufficientDiskSpace);
 }
@@ -244,7 +244,8 @@ TEST_F(SendingTest, RequiresApprovalIfSendingIsProtected) {
     const auto reports = Get<IErrorReports>();
     caller = tuva::Make<Caller>();
     Handle handle;
-    EXPECT_TRUE(Failed(reports->PackReport(caller.get(), {}, kReport, handle))) << "nobody can ask";
+    EXPECT_TRUE(Failed(reports->PackReport(caller.get(), {}, kReport, handle)))
+        << "no secure desktop can ask the user";
     const auto desktop = tuva::Make<Desktop>();
     Put<secure_desktop::ISecureDesktopController>(desktop);
     EXPECT_EQ(reports->SendToSupport(caller.get(), {}, handle), tuva::eAccessDenied);

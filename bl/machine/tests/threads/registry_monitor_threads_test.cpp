@@ -129,7 +129,7 @@ TEST_F(RegistryMonitorThreads, ServesTheOtherObserversWhenOneFailsOrEnds) {
     Await(4);
 }
 
-// Adding an observer can wake the thread twice, so its waits fail until it pauses.
+// Adding an observer can cut the thread's first pause short, so more than one wait must fail.
 TEST_F(RegistryMonitorThreads, RetriesAFailedWaitAfterOneSecond) {
     const winapi::Fault noWait{.error = 6, .times = 1'000'000};
     machine.Fail("WaitForMultipleObjects", noWait);

@@ -124,7 +124,7 @@ TEST_F(CostAwareNetworkingTest, SuppressesTasksWhileAPaidConnectionIsLimited) {
 }
 
 TEST_F(CostAwareNetworkingTest, KeepsTheStatusWhenReadingTheCostFails) {
-    // The cost changes right after the first reading.
+    // The cost changes during the first reading.
     machine.Before("get_Roaming", [&] { machine.network().SetCost({.type = NetworkCostType::Fixed}); });
     EXPECT_THAT(StartUp(), ElementsAre("off", "free", "on", "paid"));
 
@@ -167,7 +167,7 @@ TEST_F(CostAwareNetworkingTest, ReportsFreeConnectionsOnUnsupportedSystems) {
     EXPECT_THAT(StartUp(), ElementsAre("free"));
 }
 
-TEST_F(CostAwareNetworkingTest, AsksOnceWhetherToUpdateOldBases) {
+TEST_F(CostAwareNetworkingTest, AsksWhetherToUpdateOldBasesUntilTheUserDeclines) {
     std::uint32_t answer = 1;
     const auto user = context->dispatcher->RegisterHandler(
         MessageDispatcher::Mode::Deciding, MessageDispatcher::Target::TaskManager,
@@ -196,7 +196,7 @@ TEST_F(CostAwareNetworkingTest, AsksOnceWhetherToUpdateOldBases) {
     }
     neighbours->basesDate = tuva::DateTime(0);
     neighbours->refused = kRefuseDemandedStart;
-    EXPECT_THAT(Refuse(), ElementsAre()) << "his update would be refused too";
+    EXPECT_THAT(Refuse(), ElementsAre()) << "an update on demand would also be refused";
     neighbours->refused = kRefuseScheduledStart;
 
     answer = 0;

@@ -58,7 +58,7 @@ struct FakePasswordCrypt final : tuva::Implements<IPasswordCrypt> {
     }
 };
 
-// An installation with an update configuration.
+// An installation whose update configuration the test writes.
 struct SitesFixture : vesp::LogicTest {
     SitesFixture() {
         Put<tuva::IXmlStorageFactory>(tuva::Make<host::XmlStorageFactory>());

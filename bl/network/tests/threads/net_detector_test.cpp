@@ -340,7 +340,7 @@ TEST_F(OstrelSubscriberTest, MakesASecondSubscriberWaitForTheFirst) {
     EXPECT_EQ(waiting.get(), tuva::eNotReady);
 }
 
-TEST_F(OstrelSubscriberTest, FailsWhenWaitingFails) {
+TEST_F(OstrelSubscriberTest, RefusesASubscriberWhenWaitingFails) {
     const auto source = Source();
     machine.Fail("WaitForSingleObjectEx", {.error = 5});
     EXPECT_EQ(source->Subscribe(first.get()), tuva::eAccessDenied);

@@ -115,13 +115,13 @@ TEST_F(ProxyCredentialsTest, PromptsForEachProxySeparately) {
     Complete(tuva::eAccessDenied);
     EXPECT_THAT(Answers(), ElementsAre(kCancelled, "80000045"));
 
-    // After a refusal, the user isn't asked again.
+    // Canceling a prompt also ends the requests for other proxies.
     for (const auto* proxy : {u"work", u"cafe"}) EXPECT_EQ(Request(Server(proxy)), sOk);
     Complete(eOperationCancelled);
     EXPECT_THAT(Answers(), ElementsAre(kCancelled, kCancelled));
 }
 
-TEST_F(ProxyCredentialsTest, SavesCredentialsOnlyForTheCurrentManualProxy) {
+TEST_F(ProxyCredentialsTest, SavesCredentialsOnlyForTheManualProxyIfOneIsSet) {
     const ProxySettings chosen{.useIEProxySettings = false, .host = u"other", .port = 8080};
     EXPECT_EQ(Request(), sOk);
     Set(chosen);

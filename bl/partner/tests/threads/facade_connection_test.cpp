@@ -66,7 +66,7 @@ TEST_F(FacadeConnectionTest, ConnectsOnlyAfterTheLicenseIsAccepted) {
     agreements->Answer("Eula", false);
     Start();
     Install();
-    Remove();  // no loop consumes this signal
+    Remove();  // sets the reinit event, which no loop consumes
     Install();
     Accept("Zeph", true);
     Accept("Eula", false);

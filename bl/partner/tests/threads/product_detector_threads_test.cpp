@@ -16,7 +16,7 @@ struct ProductDetectorThreadsTest : ProductDetectorFixture {
     ProductDetectorThreadsTest() {
         Put<tuva::IRegistryChangeNotifier>(tuva::Make<host::RegistryChangeNotifier>());
     }
-    // An announcing thread holds the lock of the states until it has finished.
+    // GetState needs the lock that an announcing thread holds until it has finished.
     void AwaitIdle() {
         InstallState state;
         EXPECT_EQ(Detector()->GetState(id::Hux, state), tuva::sOk);

@@ -15,7 +15,7 @@ struct UiNavigatorTest : SuiteFixture {
         return std::async(std::launch::async,
                           [navigator = Navigator(), window] { return navigator->Navigate(window); });
     }
-    // The suite's service starts, but its program doesn't respond.
+    // The suite's service starts after `startsAfter`, if at all, but its program doesn't respond.
     void StartWithMuteSuite(std::optional<winapi::Ticks100ns> startsAfter = 0s) {
         StartConnected();
         suite.Stop();

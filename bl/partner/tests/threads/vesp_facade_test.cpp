@@ -128,7 +128,7 @@ struct VespFacadeTest : LogicTest {
     InterfacePtr<IWiFiProtectionControl> wifi;
 };
 
-TEST_F(VespFacadeTest, OffersOnlyRegionsWhoseLocationsAllHaveTheFlag) {
+TEST_F(VespFacadeTest, OffersOnlyRegionsWhoseLocationsAllHaveTheInfraFlag) {
     InterfacePtr<IVpnCapability> capability;
     ASSERT_EQ(facade->GetCapabilityInfo(capability.Put()), sOk);
     tuva::vector_t<tuva::string8_t> regions{"before"};

@@ -18,7 +18,7 @@ namespace {
 using namespace tolk;
 using enum ConnectionStatus;
 
-// Everything around the facade except the portal's client. Records its calls.
+// Everything around the facade except the portal's client. Records the facade's calls.
 struct Others final : tuva::Implements<IDeanonymizationPerformerFactory, IAnonymousIdPerformerFactory,
                                        IDeanonymizationPerformer, IOperationController, IXmppClient,
                                        IMyNorvaneAgreementUnacceptor, IBalloonQueue, ITolkFacadeEvents,

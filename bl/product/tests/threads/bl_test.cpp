@@ -26,7 +26,7 @@ using testing::HasSubstr;
 using testing::IsEmpty;
 using tuva::result_t;
 
-// Stands in for the neighbors of `Bl`, and records their calls in order.
+// Stands in for the neighbors of `Bl`, and records the calls to them in order.
 struct World final : tuva::Implements<IInitMode, IProductRunInfo, tuva::IShutdown, tuva::IServiceControl,
                                       ILongRunObserver, IProductReadyEvent, ISetSettingsEvent, IStartupEvent,
                                       IInitFinishedEvent, IReadyForDelayedStartEvent, IStartupDelayedEvent,
@@ -273,7 +273,7 @@ TEST_F(BlTest, AnnouncesSettingsChangesOnlyAfterTheInitialSettings) {
     ost::cProfileBase other;
     EXPECT_TRUE(Failed(settings->SetSettings(other)));
     EXPECT_EQ(settings->GetSettings(other), ost::eInvalidArgument);
-    EXPECT_THAT(world->Told(), ElementsAre("settings 0 -> 1"));  // without a message
+    EXPECT_THAT(world->Told(), ElementsAre("settings 0 -> 1"));  // no message is sent
 
     ost::cBLSettingsBase read;
     read.autoStart = 7;

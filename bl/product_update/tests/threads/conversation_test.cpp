@@ -151,7 +151,7 @@ TEST_F(ConversationTest, StartsOnlySignedSetups) {
     });
     const auto wrapper = MakeWrapper();
     machine.files().Write(kProgram, "something else");
-    EXPECT_EQ(Fetch(*wrapper, true), sOk);  // downloads the setup again, because the present one is invalid
+    EXPECT_EQ(Fetch(*wrapper, true), sOk);  // treats the invalid setup as a partial download
     EXPECT_EQ(status, kBadSignature);
     EXPECT_EQ(Fetch(*wrapper, true), sOk);
     EXPECT_EQ(status, kDownloaded);

@@ -142,7 +142,7 @@ TEST_F(SessionsManagerTest, TerminatesAHungHostWithoutBlockingOtherSessions) {
     EXPECT_EQ(other.ExitCode(), 5u);
 
     machine.clock().Advance(2min);
-    machine.clock().AwaitSleepers(1);  // gives the process time to exit
+    machine.clock().AwaitSleepers(1);  // until the manager waits for the process to exit
     EXPECT_EQ(hung.ExitCode(), winapi::STILL_ACTIVE);
     machine.clock().Advance(10s);
     EXPECT_EQ(hung.process.Wait(), sOk);

@@ -32,7 +32,6 @@ using tuva::result_t;
 using tuva::sFalse;
 using tuva::sOk;
 
-// Returns `verdict` for every token.
 struct Neighbours final
     : tuva::Implements<IPHandler, IPasswordProtectionManager, pp::IUiSessionsProvider, IExit,
                        tuva::ISettingsControl, tuva::ISelfDefenceControl, antimalware::IAVBasesInfoProvider> {
@@ -187,7 +186,7 @@ TEST_F(ShellTest, DisablesPersistentTasksInsteadOfStoppingThem) {
     EXPECT_EQ(ext()->StopProfile("Firewall"), sOk);
     EXPECT_TRUE(IsEnabled("Firewall"));
     EXPECT_FALSE(IsEnabled("FirewallGroup"));
-    EXPECT_EQ(ext()->StopProfile("Updater"), sFalse) << "it doesn't run";
+    EXPECT_EQ(ext()->StopProfile("Updater"), sFalse) << "the task isn't running";
     EXPECT_TRUE(IsEnabled("Updater"));
     EXPECT_EQ(ext()->StopProfile("Nothing"), tuva::eNotFound);
     EXPECT_EQ(ext()->StopProfile(""), tuva::eInvalidArgument);

@@ -108,7 +108,7 @@ struct StatisticsLogicTest : StatisticsFixture {
     ErrorInfo last;
 };
 
-TEST_F(StatisticsLogicTest, SendsCompletedErrorsAfterTheInitialization) {
+TEST_F(StatisticsLogicTest, SendsEarlyErrorsAfterTheInitialization) {
     Store("Statistics", "InstalledUpdateDate", tuva::string16_t(u"01012026"));
     const auto sender = Get<IErrorInfoStatisticsSender>();
     EXPECT_EQ(sender->SendErrorInfo({9, 1, 2, u"early"}), tuva::eUnspecifiedError);

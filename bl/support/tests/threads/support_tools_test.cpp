@@ -150,7 +150,8 @@ TEST_F(SupportToolsTest, ShowsTheInitialScreenAsTheCallingUser) {
                          [&](const winapi::Program& program) { return started.set_value(program), 0; });
     EXPECT_EQ(Call(ui, &Tools::ShowInitialScreen), tuva::eNotFound);
     files.Write(u"C:\\My Product\\troubleshoot.dll", "");
-    EXPECT_TRUE(Failed(Get<Tools>()->ShowInitialScreen())) << "never as the service";
+    EXPECT_TRUE(Failed(Get<Tools>()->ShowInitialScreen()))
+        << "the troubleshooter must not run as the service";
 
     const auto running = Launch();
     EXPECT_EQ(Call(ui, &Tools::ShowInitialScreen), tuva::eAlreadyExists);
@@ -224,7 +225,7 @@ TEST_F(SupportToolsTest, RemovesOnlyTheSessionsFilesAtItsEnd) {
     EXPECT_TRUE(files.Exists(u"C:\\Outside\\a.log"));
 }
 
-TEST_F(SupportToolsTest, KeepsFilesWithoutATraceFolderOrIfClearingIsDisabled) {
+TEST_F(SupportToolsTest, ClearsNothingIfTheTraceFolderIsUnknownOrClearingIsDisabled) {
     auto process = Begin();
     environment->Set(u"TraceRoot", u"");
     files.Write(u"C:\\Windows\\System32\\a.log", "");

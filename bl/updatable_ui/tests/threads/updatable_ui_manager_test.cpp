@@ -260,7 +260,7 @@ TEST_F(UpdatableUiManagerTest, DropsAnInterruptedDownloadAtTheNextStart) {
     maker->item.reset();
     Start();
     EXPECT_EQ(State(), 0u);
-    EXPECT_FALSE(neighbours->mayUpdate) << "the user has switched that off";
+    EXPECT_FALSE(neighbours->mayUpdate) << "the user has turned version updates off";
     EXPECT_FALSE(machine.files().Exists(u"C:\\Data\\UpdatableUi\\first"));
 }
 

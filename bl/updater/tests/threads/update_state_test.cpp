@@ -39,7 +39,7 @@ struct UpdateStateTest : UpdateFixture {
         from.enabled = before, to.enabled = now;
         Fire(&ISettingsChangedByUIAsyncEvent::OnSettingsChangedByUIAsync, profile, from, to);
     }
-    // Returns whether a check and the delay after it start the updater.
+    // Lets the timers' delays pass, and returns whether the updater was started.
     bool StartsUpdater() {
         Advance(5s);
         Advance(20s - 1ms);

@@ -155,7 +155,7 @@ TEST_F(InfraRequestsTest, CompletesARequestWhoseAnswerNamesAnotherProfile) {
     }
 }
 
-TEST_F(InfraRequestsTest, RestrictsRequestsWithoutConsentOrProvider) {
+TEST_F(InfraRequestsTest, RestrictsRequestsWithoutConsentOrWithADisabledProvider) {
     constexpr result_t kNo = tuva::eProhibited;
     SetConsent(false);
     EXPECT_THAT(AskAll(), Each(kNo));

@@ -250,7 +250,7 @@ TEST_F(ReadinessTest, UnblocksRequestsWhenNoProblemIsReported) {
     EXPECT_THAT(news->problems.Take(), IsEmpty());
 }
 
-TEST_F(ReadinessTest, IgnoresLocationProblemsAfterAFailedRequestWhileReconnecting) {
+TEST_F(ReadinessTest, IgnoresLocationProblemsWhileReconnectingAfterAFailedRequest) {
     client->Change([](VpnSetup& setup) {
         setup.reconnectionCause = vpn_client_facade::ReconnectionCause::InfraRequestError;
         setup.attemptsNeeded = 3;
@@ -412,7 +412,8 @@ TEST_F(StartupTest, NotifiesOnceAndGivesUpWhenItCannotConnect) {
     EXPECT_EQ(Connections(), 0);
 }
 
-// The default regions arrive before the profile's own, and name the profile in lowercase.
+// The default regions arrive before the profile's own. LocationsProvider then announces the profile's name in
+// lowercase.
 TEST_F(StartupTest, ConnectsWithAProfileBeforeItsOwnRegionsArrive) {
     Change([](auto& settings) { settings.location = {.location = "us_New_York", .profile = "Streaming"}; });
     client->Change([](VpnSetup& setup) { setup.profilesRequests.held = true; });
@@ -464,7 +465,7 @@ INSTANTIATE_TEST_SUITE_P(Rounds, StartAndStopTest, testing::Values(0, 1, 2, 4, 2
 
 // --- Statistics
 
-TEST_F(ReadinessTest, RecordsConnectionsThatWereNotStartedManually) {
+TEST_F(ReadinessTest, RecordsOnlyStartupWiFiAndBrowserConnections) {
     Start();
     const auto recorded = [&](ConnectionScenario scenario) {
         Connect({.scenario = scenario});

@@ -56,7 +56,7 @@ struct CurrentProviderTest : TunnelTest {
     }
 };
 
-TEST_F(CurrentProviderTest, UsesTheAcceptedStatementUntilAModeNamesAProvider) {
+TEST_F(CurrentProviderTest, UsesTheAcceptedStatementUntilAProviderIsChosen) {
     EXPECT_FALSE(Current());
     Answer("RuvuVpnStatement", true);
     Answer("RuvuVpnStatement", false);

@@ -485,7 +485,8 @@ TEST_F(VpnConnectionTest, ConnectsAfterAPendingDisconnection) {
     EXPECT_THAT(Later(), ElementsAre("request", "Disconnected", "Connecting", "Connected to us"));
 }
 
-// The tunnel to "fr" was lost while the kill switch was on. Requests wait until it's restored or abandoned.
+// The tunnel to "fr" was lost while the kill switch was on. Requests wait until it's restored or abandoned,
+// unless they need a new connection.
 struct LostTunnelTest : VpnConnectionTest {
     LostTunnelTest() {
         provider->settings.trafficLeakPrevention = true;

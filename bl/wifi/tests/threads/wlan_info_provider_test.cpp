@@ -169,7 +169,7 @@ TEST_F(WlanInfoProviderTest, RatesAllNetworksAgainWhenTheReputationNetworkReturn
     EXPECT_THAT(SetAvailable(true), ElementsAre("rated A", "rated B"));
 }
 
-TEST_F(WlanInfoProviderTest, RemovesNetworksOnlyWhenLocationAccessIsDisabled) {
+TEST_F(WlanInfoProviderTest, RemovesAllNetworksWhenLocationAccessIsDisabled) {
     const auto limit = [&](WlanLimitationReason reason) {
         limitation->reason = reason;
         return After(&IWlanAccessLimitationEvents::OnFunctionalityLimitationReasonChanged, reason);

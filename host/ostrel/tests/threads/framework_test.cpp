@@ -24,7 +24,7 @@ using std::chrono::minutes;
 using std::chrono::seconds;
 using testing::ElementsAre;
 
-// Records the module's calls, and sets its answers.
+// Records calls to the module, and sets its answers.
 struct Script {
     void Note(std::string event) {
         std::scoped_lock lock(mutex);
@@ -499,7 +499,7 @@ TEST_F(FrameworkTest, WaitsForCallsToTheProductWhenStopping) {
         schedule.mode = ScheduleMode::Automatic;
         std::ignore = Tm().SetProfileInfo("Updater", schedule, nullptr, 0);
     };
-    script_.scheduledStart = eNotReady;  // plans the next run immediately
+    script_.scheduledStart = eNotReady;  // a refused start plans the next run immediately
     for (const std::function<void()>& ask : {std::function<void()>(bySchedule), {byClient}}) {
         script_.plannedRun = static_cast<std::uint32_t>(tuva::DateTime::Now().ToEpochSeconds()) + 600;
         Start();

@@ -118,7 +118,7 @@ TEST_F(UiUpdateTest, TriesAgainAfterADamagedArchive) {
     EXPECT_EQ(Page(), "new");
 }
 
-TEST_F(UiUpdateTest, RequiresSignaturesForProgramsAndTrustedFiles) {
+TEST_F(UiUpdateTest, RequiresSignaturesForProgramsAndFilesThatControlTrust) {
     const std::string program = winapi::MakeImageFile({.version = "21.26"}),
                       signedProgram = updater::SignImage(program);
     const auto pathOf = [](const std::string& name) {
@@ -142,7 +142,7 @@ TEST_F(UiUpdateTest, RequiresSignaturesForProgramsAndTrustedFiles) {
                     HasSubstr(name + " isn't signed by the publisher, or is damaged"));
         EXPECT_EQ(read(name), before) << name;
     }
-    {  // a locked program can't be recognized
+    {  // a locked file can't be read, so it counts as a program
         const tuva::windows::Handle lock(winapi::CreateFileW(
             pathOf("helper.dat").c_str(), winapi::GENERIC_READ, 0, nullptr, winapi::OPEN_EXISTING, 0, {}));
         update = {.newFiles = {{"helper.dat", "no program"}}};
@@ -172,7 +172,7 @@ TEST_F(UiUpdateTest, NeverReappliesAnUpdateAfterACrash) {
     Run("clock +1s");
     Offer("first");
     Run("content config update"), Run("ui off");
-    EXPECT_THAT(Run("ui on"), HasSubstr("has crashed")) << "but before the update";
+    EXPECT_THAT(Run("ui on"), HasSubstr("has crashed")) << "the crash before the update isn't reported";
     ASSERT_EQ(State(), "update first is applied");
     Run("reports crash");
     Run("ui off");
@@ -254,7 +254,7 @@ TEST_F(UiUpdateTest, IgnoresInvalidAndExpiredOffers) {
     }
 }
 
-TEST_F(UiUpdateTest, BlocksProductUpdatesUntilItExpires) {
+TEST_F(UiUpdateTest, BlocksProductUpdatesUntilTheUiUpdateExpires) {
     const auto updater = Get<product_platform::IUpdateCategoriesProvider>();
     const auto mayUpdate = [&](const char16_t* category) {
         return updater->CheckComponent(category) == tuva::sOk;
@@ -297,7 +297,7 @@ TEST_F(UiUpdateTest, TriesAgainAfterAServerStopsResponding) {
     EXPECT_EQ(Page(), "new");
 }
 
-TEST_F(UiUpdateTest, LimitsTheWaitAtTheFirstStart) {
+TEST_F(UiUpdateTest, ReportsWhenNoUpdateArrivesAtTheFirstStart) {
     Run("clock +30s");
     EXPECT_TRUE(Traced("FirstStartDownloadTimeout"));
 }

@@ -97,7 +97,7 @@ TEST_F(VpnClientTest, FiresNoEventsAfterTheConnectionIsReleased) {
     EXPECT_FALSE(client->tunnel());
 }
 
-TEST_F(VpnClientTest, AnswersRequestsFromItsServers) {
+TEST_F(VpnClientTest, AnswersRequestsWithItsServersAndProviders) {
     client->Change([](VpnSetup& setup) { setup.providers.push_back({"de-DE", VpnProvider::Pango}); });
     const auto regions = Make<Receiver<ProfileRegions, IRegionsResultSink::kIid>>();
     const auto profiles = Make<Receiver<Profiles, IProfilesResultSink::kIid>>();

@@ -97,7 +97,7 @@ TEST_F(WifiProtectionTest, RequiresThePasswordToIgnoreANetworkPermanently) {
     EXPECT_THAT(Run("answer ignore remember"), HasSubstr(kPrompt));
     EXPECT_EQ(Run("refuse"), "answer: this isn't allowed, or only with the right password\n");
 
-    // The approval is only for this network.
+    // If the network changes during the prompt, the approved answer is dropped.
     Run("answer ignore remember");
     Run("wifi leave");
     Run("wifi join Bar open");
@@ -149,7 +149,6 @@ TEST_F(WifiProtectionTest, ConnectsAndDisconnectsForTheSuite) {
     EXPECT_TRUE(IsDisconnected(Vpn().state));
 }
 
-// Only the user and the partner suite can stop the protection.
 struct Story {
     const char* name;
     std::vector<const char*> commands;

@@ -97,7 +97,7 @@ struct cBLSettingsBase : Record<cBLSettingsBase, 0x220400, 564, TaskSettings> {
     std::uint32_t productFlag = 0;
     std::uint32_t value124 = 1;
     SwitchAndLimit value128;
-    std::uint32_t InitMode = 0;  // bits that control the first run after an installation
+    std::uint32_t InitMode = 0;  // bits for the kind of first run (bl/core/init_mode.h), 0 afterwards
     std::uint32_t value148 = 0;
     PasswordProtectionSettings passwordProtection;
     std::uint32_t value224 = 1, value228 = 1, value232 = 1, value236 = 1;

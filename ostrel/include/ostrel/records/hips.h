@@ -36,7 +36,8 @@ struct HipsNumberDetails3 : Record<HipsNumberDetails3, 0xBF8D1200> {
     OST_RECORD(HipsNumberDetails3, number)
 };
 
-// Set in the IDs of everything that the user created.
+// Marks the IDs of items that the user created, and of duplicates that a merge renumbered. In hashes
+// (HipsApplication::kCalculated), this bit has no meaning.
 inline constexpr std::uint32_t kHipsUserPrefix = 0x40000000;
 
 struct HipsResource : Record<HipsResource, 0xBF8D0B00> {

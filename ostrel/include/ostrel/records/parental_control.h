@@ -31,7 +31,7 @@ struct ParCtlWeekSchedule : Record<ParCtlWeekSchedule, 0x0FAD5F00, 316> {
 };
 
 struct Block16 : Record<Block16, 0xBF8B8900, 24> {
-    std::uint64_t low = 0, high = 0;  // numbers, so that no file can change the length
+    std::uint64_t low = 0, high = 0;  // not bytes, whose length a file could change
     OST_RECORD(Block16, low, high)
 };
 

@@ -49,7 +49,7 @@ struct cZephSegmentQuestion : Record<cZephSegmentQuestion, 0x130C00, 0, cAskActi
     OST_RECORD(cZephSegmentQuestion)
 };
 
-// Asks which of these applications are running, before the machine goes to sleep.
+// An application in a task's sleeping-mode request, which asks whether the application is running.
 struct SleepingModeApplication : Record<SleepingModeApplication, HashName("SleepingModeApplication")> {
     std::uint32_t enabled = 0;  // 0 skips this application
     String pattern;             // for the image path

@@ -12,14 +12,14 @@ struct ScheduleSettings : Record<ScheduleSettings, 0xE2B80100> {
     std::uint32_t id = 0;
     DateTime firstRunTime = kNoTime;  // local time
     DateTime untilTime = kNoTime;
-    DateTime nextRunTime = kNoTime;                             // local time, set by the scheduler
+    DateTime nextRunTime = kNoTime;                             // local time; replaces firstRunTime if set
     std::uint32_t singleRun = 0;                                // has no effect on a schedule with a period
     std::uint32_t reserved1 = 0, reserved2 = 0, reserved3 = 0;  // unused parts of the period
     std::uint32_t periodDays = 0, periodHours = 0, periodMinutes = 0, periodSeconds = 0;
     std::uint32_t repeatMinutes = 0;
     std::uint32_t waitForInternet = 0;
     String name;
-    std::uint32_t persistent = 0;  // may be set while the product stops
+    std::uint32_t persistent = 0;  // can be added even while the product stops
     std::uint32_t runMissed = 0;
     std::uint32_t reserved4 = 2, reserved5 = 2, reserved6 = 3;
     OST_RECORD(ScheduleSettings, id, firstRunTime, untilTime, nextRunTime, singleRun, reserved1, reserved2,

@@ -8,7 +8,7 @@ namespace winapi {
 
 // Returns the number of calls of each function on this machine.
 std::map<std::string, int> CountCalls();
-// Removes the faults that no call has met yet.
+// Removes all remaining faults.
 void ForgetFaults();
 
 }  // namespace winapi

@@ -28,7 +28,8 @@ public:
     // Changes only the system time.
     void SetTime(std::uint64_t now);
     void SetTime(const SYSTEMTIME& utc);
-    // Calls `action` after every clock change, until the caller releases the result.
+    // Calls `action` after every `Advance` and `SetTime`, until the caller releases the result. A change in
+    // progress on another thread may still call it afterwards.
     [[nodiscard]] std::shared_ptr<void> OnJump(std::function<void()> action);
 
     // Waits until at least n threads wait with a deadline.

@@ -2,7 +2,7 @@
 
 namespace winapi {
 
-// Installs cmd.exe in the machine's system folder. It runs the program after "/c" as its own user, and
+// Installs cmd.exe in the machine's system folder. It runs the program after "/c" as the same user, and
 // returns that program's exit code.
 void InstallCommandInterpreter();
 

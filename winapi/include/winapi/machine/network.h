@@ -54,7 +54,7 @@ public:
     // Also updates the connectivity, and adds or deletes the adapter.
     void SetReach(Reach reach);
 
-    // Returns what the network list manager reports, true or not.
+    // Returns what the network list manager reports, which may differ from `reach`.
     DWORD connectivity() const;
     void SetConnectivity(DWORD connectivity);
     // Reports that the adapter was changed (0), added (1) or deleted (2).

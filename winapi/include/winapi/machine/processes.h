@@ -20,8 +20,9 @@ struct RaisedException {
     std::vector<std::uintptr_t> arguments;
 };
 
-// Thrown by the next Windows call on a thread whose process has ended. Only the thread's start routine should
-// catch it, so it isn't a std::exception.
+// Thrown by calls that end the service process, and by most Windows calls on other threads of an ended
+// process if this layer started them. Only the thread's start routine should catch it, so it isn't a
+// std::exception.
 struct ProcessEnded {};
 
 // A started program, and how it was started.
@@ -50,12 +51,13 @@ class Processes {
 public:
     explicit Processes(std::shared_ptr<ProcessStore> store);
 
-    // Returns the path of the process that this code runs as.
+    // Returns the path of the service's program.
     std::u16string ServicePath() const;
 
     // `run` is the program: it runs on its own thread, as its own process, and returns the exit code. A path
-    // gets an image file if it has none; a bare name applies to such files in all folders. Programs without a
-    // routine run until they are ended. An image file whose "elevation" is "required" refuses limited tokens.
+    // gets an image file if it has none; a bare name applies to that file name in all folders. Programs
+    // without a routine run until they are ended. An image file whose "elevation" is "required" refuses
+    // limited tokens.
     void AddProgram(std::u16string_view pathOrName, ProgramRoutine run);
     std::vector<Program> Launches(std::size_t first = 0) const;  // from index `first` on
     // Adds a running process without starting a program. Returns its ID.

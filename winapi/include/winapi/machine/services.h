@@ -19,7 +19,7 @@ struct ServiceSetup {
     DWORD startType = SERVICE_DEMAND_START;
     DWORD launchProtected = 0;
     std::optional<Ticks100ns> startsAfter = Ticks100ns{};  // `std::nullopt`: starting times out
-    std::function<void()> onStart = {};  // runs its program; called by StartServiceW after a successful start
+    std::function<void()> onStart = {};  // runs the service's program when StartServiceW succeeds
 };
 
 struct ServiceStore;
@@ -36,7 +36,7 @@ public:
     // errors.
     void SetStartType(std::u16string_view name, DWORD startType);
     DWORD StartTypeOf(std::u16string_view name) const;
-    // Returns those of the last start.
+    // Returns the arguments of the last start.
     std::vector<std::u16string> ArgumentsOf(std::u16string_view name) const;
 
     void AddNetworkComponent(std::u16string_view id);

@@ -32,7 +32,7 @@ struct FactValues {
     // Power button, sleep button, lid, S1 to S5, and hibernation file. Only old machines have S1 and S2.
     std::array<BYTE, 76> powerCapabilities{1, 1, 1, 0, 0, 1, 1, 1, 1};
 
-    std::u16string shutdownBlock;  // reason that delays the shutdown; empty: none
+    std::u16string shutdownBlock;  // reason to delay the shutdown, which `Reboot` ignores; empty: none
 
     std::map<std::pair<DWORD, DWORD>, std::string> firmware;  // by provider and table
     std::optional<std::string> physicalMemory;                // first megabyte; none: can't be opened

@@ -39,7 +39,7 @@ public:
 
     // Adds an adapter that is connected to this network, and returns its ID. The key is kept only in the
     // profile, protected for the calling account. Protected networks without a key are enterprise networks.
-    // Throws std::runtime_error.
+    // Throws std::runtime_error if the name is too long or the key can't be protected.
     GUID Join(std::string_view ssid, WlanSecurity security, std::string_view key = {});
     // Both functions ignore unknown adapters.
     void Change(const GUID& id, const std::function<void(WlanAdapter&)>& change);

@@ -10,13 +10,13 @@ inline constexpr std::string_view kZeph = "Zeph";  // the statement of the reput
 inline constexpr std::string_view kMarketing = "Marketing";
 inline constexpr std::string_view kPrivacyPolicy = "PrivacyPolicy";
 inline constexpr std::string_view kDpdp = "Dpdp";                        // protection of personal data
-inline constexpr std::string_view kDozadIdorederiz = "DozadIdorederiz";  // smart protection
+inline constexpr std::string_view kDozadIdorederiz = "DozadIdorederiz";  // Wi-Fi protection
 
 // Agreements of the customer portal.
 inline constexpr std::string_view kMyNorvane = "MyNorvane";
 inline constexpr std::string_view kMyNorvaneFeatures = "MyNorvaneFeatures";
 inline constexpr std::string_view kMyNorvaneLite = "MyNorvaneLite";
-// The version of kMyNorvane that an upgrade accepts for the user.
+// The version of kMyNorvane that some upgrades accept for the user.
 inline constexpr std::string_view kMyNorvaneCarriedOverVersion =
     "Consumer/GDPR/DOV_HUX_DRASK_FEV/2021_TR/MyNorvane/";
 

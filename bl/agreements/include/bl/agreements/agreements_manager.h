@@ -8,7 +8,7 @@ namespace licensing::agreements {
 struct AgreementDescription {
     tuva::string8_t id;
     tuva::string8_t version;
-    tuva::string8_t type;  // "explicit": the text has a version, and a setup can stage an answer
+    tuva::string8_t type;  // "explicit": text files are named by version, and a setup can stage an answer
     TUVA_RECORD(AgreementDescription, 0x43FFF609, id, version, type)
 };
 
@@ -42,7 +42,7 @@ struct IAgreementsManager : tuva::IObject {
     virtual tuva::result_t GetAgreements(tuva::vector_t<AgreementDescription>& agreements) = 0;
     virtual tuva::result_t GetAuxiliaryAgreements(tuva::vector_t<AgreementDescription>& agreements) = 0;
     // Both return 0x80000046 and change nothing if one agreement is unknown. If writing to disk fails, the
-    // facts apply until the stop, and the result is the failure without its highest bit.
+    // facts apply at least until the stop, and the result is the failure without its highest bit.
     virtual tuva::result_t RegisterAcceptanceFact(const AgreementAcceptanceFact& fact) = 0;
     virtual tuva::result_t RegisterAcceptanceFacts(const tuva::vector_t<AgreementAcceptanceFact>& facts) = 0;
     // Both return 0x8000004C for an unknown agreement. A key needs its version.
@@ -64,7 +64,8 @@ struct IUserAgreementsProvider : tuva::IObject {
 
 struct IAgreementsStatisticsSender : tuva::IObject {
     static constexpr tuva::InterfaceId kIid{0xAD548409};
-    // Doesn't fail if the transport rejects a record, but keeps it for the next call.
+    // Doesn't fail if the transport rejects a record, but keeps it for the next call unless
+    // `statisticsSendLimit` is 0.
     virtual tuva::result_t SendAgreementsStatistics() = 0;
 };
 

@@ -14,7 +14,7 @@ struct ITaskCompletion : tuva::IObject {
     virtual tuva::result_t OnCompleted(const TaskResult& result) = 0;
 };
 
-// Each Start runs the task once, after a short delay.
+// Start runs the task once, after a short delay. Another Start during the delay replaces the first.
 struct IStatisticSendTask : tuva::IObject {
     static constexpr tuva::InterfaceId kIid{0xA47BF9AF};
     // Ignores `parameters`; `completion` may be null. Returns 0x8000006A after Stop.

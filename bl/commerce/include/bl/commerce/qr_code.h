@@ -11,8 +11,8 @@ struct IQrCodeCallback : tuva::IObject {
 
 struct IQrCodeRequester : tuva::IObject {
     static constexpr tuva::InterfaceId kIid{0x0D025C4A};
-    // For a named account, the callback gets its code later, on the portal's thread. Otherwise, or if the
-    // portal fails, it gets the product's own code. `options` are for the portal.
+    // For a named account, the callback gets the account's code later, on the portal's thread. Otherwise, or
+    // if the portal fails, it gets the product's own code. `options` are for the portal.
     virtual tuva::result_t AcquireQrCode(IQrCodeCallback* callback, std::uint32_t options) = 0;
 };
 

@@ -1,4 +1,4 @@
-// Describes this build and others, from the library of custom builds.
+// Information about custom builds of this product and others, from "cbi.dll" in the product's folder.
 #pragma once
 
 #include "tuva/datetime.h"

@@ -26,8 +26,8 @@ public:
     void Register(const LogicRegistryRecord& record);
     void SetCustomizer(tuva::ClassId clsid, Customizer customizer, tuva::InterfaceId iid = {});
 
-    // Returns false unless exactly one logic serves the interface. With a class ID, returns false if it is
-    // unknown.
+    // Finds the logic that Serves the interface, or else the only one that Publishes it. Returns false if
+    // there is none, or if the given class ID is unknown.
     bool FindInterface(tuva::InterfaceId iid, void** out, tuva::ClassId clsid);
     // Returns false and a null interface if FindInterface throws.
     bool FindOptionalInterface(tuva::InterfaceId iid, void** out, tuva::ClassId clsid) noexcept;

@@ -39,7 +39,7 @@ struct IInitModeInfo : tuva::IObject {
 
 struct IInstallReasonProvider : tuva::IObject {
     static constexpr tuva::InterfaceId kIid{0x2DCD882D};
-    virtual tuva::result_t GetInstallReason(InstallReason& reason) = 0;  // of the last installation
+    virtual tuva::result_t GetInstallReason(InstallReason& reason) = 0;  // of the last init mode
 };
 
 // Tells whether this run of the product has shown a window.

@@ -19,7 +19,7 @@ struct IBlCoreService : tuva::IObject {
     virtual ost::error_t Start(ost::Object* product) = 0;
     virtual void DestroyLogic() = 0;
     virtual tuva::result_t Init(ost::ITaskManager* taskManager) = 0;
-    // Doesn't resolve the logics' dependencies first.
+    // Like DestroyLogic, but without a successful start, doesn't resolve the logics' dependencies first.
     virtual void DestroyLogicAtOnce() = 0;
     virtual std::size_t CountLogics() = 0;  // that still exist
 };
@@ -70,7 +70,7 @@ struct IBl : tuva::IObject {
 // An optional service of the host.
 struct ILongRunObserver : tuva::IObject {
     static constexpr tuva::InterfaceId kIid{0x1AB5768A};
-    // Called when the product stops normally, more than two minutes after its start.
+    // Called when the product stops normally, unless its start was completed in the last two minutes.
     virtual tuva::result_t OnLongRunEnded() = 0;
 };
 

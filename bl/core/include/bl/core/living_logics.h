@@ -14,7 +14,7 @@ namespace product_platform {
 class LivingLogics {
 public:
     std::size_t Count();
-    // Ends all events and tasks of the logics. Those that are still held remain usable.
+    // Ends all events and tasks of the logics. Logics that are still held remain usable.
     void Retire();
 
 private:
@@ -24,7 +24,7 @@ private:
     struct Dependency {
         detail::CachedInterface* slot;
         tuva::InterfacePtr<tuva::IObject> object;
-        Node* logic;  // null for objects of the host
+        Node* logic;  // null if `object` isn't a logic
     };
     struct Node {
         LogicBase* logic;

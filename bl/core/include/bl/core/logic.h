@@ -285,8 +285,9 @@ protected:
         return LogicBase::IsSubscribed(E::kIid);
     }
 
-    // Returns the subscribers of an event, or null if the product has stopped. The first call creates the
-    // logics that are CreatedBy the event, so constructors must not call it.
+    // Returns the subscribers of an event. The first call creates the logics that are CreatedBy the event, so
+    // constructors must not call it. Returns null if that fails, or if the logic first calls it after the
+    // stop.
     template <class E>
     EventsHub<E>* Hub() {
         static_assert(FiredList::template contains<E>, "declare it with Fires<>");

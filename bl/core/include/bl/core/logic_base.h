@@ -16,7 +16,7 @@ namespace product_platform {
 struct ILogic : tuva::IObject {
     static constexpr tuva::InterfaceId kIid{0x584D0913};
 
-    // Looks up everything that the logic uses, so that it keeps working while the product stops.
+    // Looks up all declared interfaces of other logics, so that the logic keeps working during the stop.
     virtual void ResolveDependencies() = 0;
     virtual void Shutdown() = 0;
     virtual void Close() = 0;
@@ -77,16 +77,18 @@ protected:
 
     bool IsStopping() const { return context_->container->IsStopping(); }
 
-    // Runs the task on the shared thread pool after the constructor, unless the logic is gone by then.
+    // Runs the task on the shared thread pool after the constructor, unless the logic is gone or the product
+    // has stopped by then.
     void PushTask(std::function<void()> task);
 
-    // For handlers that must not outlive the logic. Empty once the logic is being destroyed.
+    // For handlers that must not outlive the logic. Empty once the logic is being destroyed or the product
+    // has stopped.
     std::weak_ptr<LogicBase> GetWeakSelf();
-    // Keeps the connection alive until the logic is destroyed.
+    // Keeps the connection alive until the logic is destroyed or the product has stopped.
     void AddConnection(std::shared_ptr<void> connection);
 
     // Keeps a subscription that was made with the result `subscribed`. If the logic is already being
-    // destroyed, ends it at once and returns 1.
+    // destroyed or the product has stopped, ends it at once and returns 1.
     tuva::result_t AddSubscription(tuva::result_t subscribed, std::function<tuva::result_t()> unsubscribe,
                                    tuva::InterfaceId events, tuva::InterfaceId subscription,
                                    Cookie* cookie = nullptr);

@@ -26,12 +26,12 @@ public:
     MessageDispatcher(ost::Root& root, ost::Object& taskManager);
     ~MessageDispatcher();
 
-    // Handlers of a message class run in the order of their registration, those with an owner only while it
-    // exists.
+    // Handlers of a message class run in the order of their registration, deciding ones first. Those with an
+    // owner run only while it exists.
     [[nodiscard]] Connection Register(ost::Object& target, Mode mode, Target where,
                                       ost::MessageClass messageClass, const Handler& handler,
                                       const Owner& owner = {});
-    // For messages of the root object.
+    // Uses the root object as `target`.
     [[nodiscard]] Connection RegisterHandler(Mode mode, Target where, ost::MessageClass messageClass,
                                              const Handler& handler, const Owner& owner = {}) {
         return Register(root_, mode, where, messageClass, handler, owner);

@@ -44,7 +44,8 @@ struct IBlPersistentStorage : IStorageLock {
     virtual tuva::result_t Flush() = 0;
 };
 
-// The same in the host's own storage, for other parts of the product.
+// The same for values in the host's own storage. Changes reach the disk only by Flush, or when the product
+// stops.
 struct IPersistentStorageService : IBlPersistentStorage {
     static constexpr tuva::InterfaceId kIid{0x00ED623B};
 };

@@ -98,7 +98,7 @@ struct IRegisterFeatureControllersEvent : tuva::IObject {
 
 struct BlockFeaturesRecord {
     tuva::string8_t reason;
-    ProductFeatures features;  // without their parts
+    ProductFeatures features;  // their parts aren't blocked
 };
 struct IInitializeBlockFeaturesEvent : tuva::IObject {
     static constexpr tuva::InterfaceId kIid{0xAA36B20C};

@@ -66,8 +66,8 @@ public:
     tuva::string16_t GetProductType() const { return GetEnvironmentString(u"ProductType"); }
 };
 
-// Returns the process's record, which the first call fills. Throws if the library exists but fails; the next
-// call tries again.
+// Returns the process's record, which the first call fills. Throws if the library was loaded but fails; the
+// next call tries again.
 const ProductInfo& GetProductInfo();
 
 }  // namespace product_info

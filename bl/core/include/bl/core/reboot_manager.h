@@ -12,7 +12,8 @@ struct IActionRequest;
 
 struct IProductRunInfo : tuva::IObject {
     static constexpr tuva::InterfaceId kIid{0x6ED7209B};
-    // Records this start. Called once, by the product's lifecycle. Throws if %InstallDate% is malformed.
+    // Records this start. Called once, by the product's lifecycle. At the first start, throws if
+    // %InstallDate% is malformed.
     virtual void GetStartInfo(bool& startedAfterReboot, StartupType& startupType) = 0;
     virtual std::uint32_t GetRebootsSinceInstall() = 0;
     virtual void SetRebootsSinceInstall(std::uint32_t count) = 0;

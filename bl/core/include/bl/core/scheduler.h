@@ -26,7 +26,8 @@ public:
     Schedule(std::uint32_t id, std::string_view name);
 
     Schedule& StartAt(tuva::DateTime utc);
-    // Rounds up to a whole second. Otherwise, the schedule might fire up to a second early.
+    // Rounds up to a whole second, so that a task manager that counts whole seconds doesn't fire the schedule
+    // early.
     Schedule& NotBefore(tuva::DateTime utc);
     Schedule& OnceAfter(Duration delay);
     Schedule& StartAfter(Duration delay) { return OnceAfter(delay); }
@@ -63,13 +64,14 @@ struct IScheduler : tuva::IObject {
     virtual tuva::result_t Set(std::uint32_t id, const ost::ScheduleSettings& settings, const char* name) = 0;
     virtual tuva::result_t Remove(std::uint32_t id) = 0;
 
-    // The functions below apply to all owners' schedules.
+    // The virtual functions below apply to all owners' schedules.
     virtual tuva::result_t SetEnabled(bool enabled) = 0;
     virtual std::uint32_t GetFrequency() = 0;  // milliseconds between checks, or a failure code
     virtual tuva::result_t SetFrequency(std::uint32_t milliseconds) = 0;
     virtual bool IsAvailable() = 0;
     virtual tuva::result_t GetAll(tuva::vector_t<ScheduleInfo>& schedules) = 0;  // appends to the list
-    // Moves the next run to ten seconds from now, or to the given delay.
+    // Moves the next run to ten seconds from now, or to the given delay. If the period isn't longer than
+    // that, the schedule may run earlier.
     virtual tuva::result_t ChangeScheduleParameters(ost::MessageClass classId, std::uint32_t id) = 0;
     virtual tuva::result_t ChangeScheduleParameters(ost::MessageClass classId, std::uint32_t id,
                                                     std::uint32_t milliseconds) = 0;

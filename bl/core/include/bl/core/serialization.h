@@ -1,4 +1,4 @@
-// Converts structures to bytes for requests, and to text for traces.
+// Converts structures to bytes, and to text for traces.
 #pragma once
 
 #include "tuva/host/serialization.h"

@@ -126,7 +126,7 @@ public:
         ProcessQueue();
     }
 
-    // The event waits for the next Post or ProcessQueue.
+    // If the queue isn't being processed, the event waits for the next Post or ProcessQueue.
     template <class Event>
     void Enqueue(Event event) {
         constexpr std::string_view name = TypeName<Event>();

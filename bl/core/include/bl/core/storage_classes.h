@@ -1,4 +1,4 @@
-// Class IDs for upgrades: the storage of the logics' values, and the object that carries them over.
+// Class IDs for upgrades: the logic that serves IPersistentStorageService, and the upgrader of its values.
 #pragma once
 
 #include "tuva/object.h"

@@ -138,7 +138,7 @@ struct IAlertDefaultActionEvent : tuva::IObject {
 };
 struct IAlertAppearanceEvent : tuva::IObject {
     static constexpr tuva::InterfaceId kIid{0xF7C82FD3};
-    // `gui` is null if there is no user interface. Set `waitForGui` to make the alert wait for one.
+    // `gui` is the alert's user interface, or null. Set `waitForGui` to make the alert wait for one.
     virtual tuva::result_t OnAdjustAppearance(ost::Serializable& alert, ost::ActionId action, ost::GuiId* gui,
                                               bool& waitForGui) = 0;
 };

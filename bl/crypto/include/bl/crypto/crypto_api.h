@@ -48,7 +48,8 @@ struct ISafeCryptoAPI : tuva::IObject {
     virtual tuva::result_t GenerateKeyPair(Handle provider, asymmetricKeyAlgId algorithm, std::uint32_t flags,
                                            Handle& key) = 0;
     virtual tuva::result_t DestroyKey(Handle key) = 0;
-    // RSA keys have the format of rsa_key_blob.h, other keys that of Windows without its eight-byte header.
+    // Public and private RSA keys have the format of rsa_key_blob.h, other keys that of Windows without its
+    // eight-byte header.
     virtual tuva::result_t ImportKey(Handle provider, Bytes data, AlgId algorithm, KeyBlobType type,
                                      std::uint32_t flags, Handle& key) = 0;
     virtual tuva::result_t ExportKey(Handle key, Handle protectionKey, KeyBlobType type, std::uint32_t flags,

@@ -27,7 +27,6 @@ public:
         return reinterpret_cast<Function*>(Find(name));
     }
 
-    // Returns the text of the latest failure.
     static std::string LastFailure();
 
 private:

@@ -11,8 +11,8 @@ namespace error_reporting {
 struct IErrorReportingEvents : tuva::IObject {
     static constexpr tuva::InterfaceId kIid{0x2DD1C7E5};
     static constexpr tuva::InterfaceId kSubscriptionIid{0x203E73A3};
-    // Announces each crash of the product once. System crashes have an empty process and module, and are
-    // announced by every check until the user has seen them.
+    // Announces each crash of the product once, if its ".stat" file can be read. System crashes have an empty
+    // process and module, and are announced by every check until the user has seen them.
     virtual tuva::result_t OnNewDump(const tuva::string16_t& process, const tuva::string16_t& module,
                                      bool kernelDump, tuva::DateTime dumpTime) = 0;
     // Called at the end of every check.

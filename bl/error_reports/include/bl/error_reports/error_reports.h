@@ -55,7 +55,8 @@ struct IReportFilesCallback : tuva::IObject {
                                          const tuva::vector_t<ReportFileInfo>& files) = 0;
 };
 
-// A running send. Canceling it, or releasing the last reference, stops the send and waits for its end.
+// A running send. Canceling it, or releasing the last reference, stops the send, and waits for its end unless
+// this happens in a callback.
 using IOperationHandle = ipm::ICancellableRequest;
 
 struct IErrorReports : tuva::IObject {

@@ -11,7 +11,7 @@
 // available file.
 //
 // IIpmNewsProviderFactory (news.h) provides each user's news, and user_preferences.h stores their settings
-// and read marks. Callers must have checked the user's SID.
+// and read marks. Callers must ensure that users can't pass another user's SID.
 #pragma once
 
 #include "tuva/events.h"
@@ -40,8 +40,8 @@ struct IContentArray : tuva::IObject {
 
 struct IContentUpdatesEvents : tuva::IObject {
     static constexpr tuva::InterfaceId kIid{0xC1739491};
-    // For items in containers, `type` is that of the container. `contents` is null if no content of the type
-    // is left.
+    // For items in containers, `type` is that of the container. `contents` is null or empty if no content of
+    // the type is left.
     virtual tuva::result_t OnContentUpdated(tuva::SerId type, IContentArray* contents) = 0;
 };
 

@@ -10,7 +10,7 @@ namespace ipm {
 struct IIpmNewsProvider : tuva::IObject {
     static constexpr tuva::InterfaceId kIid{0xD2206363};
     virtual tuva::result_t GetNews(tuva::vector_t<GenericNewsItem>& news) = 0;
-    // The tag stays the same until the item has to be announced again.
+    // Changes when a repeated item is marked as read, so that the item can be announced again.
     virtual tuva::result_t GetNewsItemTag(const GenericNewsItem& item, tuva::string8_t& tag) = 0;
     virtual tuva::result_t MarkNewsItemAsRead(const GenericNewsItem& item) = 0;
     virtual tuva::result_t GetNewsContents(

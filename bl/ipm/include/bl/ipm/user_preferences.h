@@ -1,5 +1,5 @@
 // Each Windows user's settings for the vendor's news, and marks on its items. Users are identified by the
-// text of their SID, which callers must have checked.
+// text of their SID. Callers must ensure that users can't pass another user's SID.
 #pragma once
 
 #include <span>

@@ -28,7 +28,8 @@ struct RegistryObserverParams {
 };
 
 // Callbacks run on the monitor's own thread, one at a time. They may add and delete observers, including
-// their own. They must not call Shutdown or release the last reference: both wait for the thread.
+// their own. They must not call Shutdown or release the last reference: the monitor can't wait for its own
+// thread there, and could be destroyed while the thread still uses it.
 struct IRegistryMonitor : tuva::IObject {
     static constexpr tuva::InterfaceId kIid{0xFBBA7C9B};
     virtual tuva::result_t Shutdown() = 0;

@@ -21,14 +21,15 @@ struct HipsMergeEnvironment {
 // Carries the user's changes over from `current` to `target`. Don't use `target` after a failure.
 tuva::result_t UpdateHipsSettings(const HipsMergeEnvironment& environment, const ost::HipsSettings& current,
                                   ost::HipsSettings& target);
-// Returns 0 to 17, by version and architecture of Windows. Throws if they are unknown.
+// Returns 0 to 17, by version and architecture of Windows. Throws if GetOsInfo fails.
 std::uint32_t GetHipsOsIndex(const HipsMergeEnvironment& environment);
 
 using ApplicationIdMap = std::map<std::uint64_t, std::uint64_t>;  // old ID to new ID
 
 namespace settings_helpers {
 
-// Returns whether anything has changed. Throws if an exclude has no details.
+// Returns whether anything has changed. Throws if an exclude has no details, unless it is removed as an empty
+// group.
 bool MakeConsistent(ost::HipsSettings& settings);
 
 // Gives applications the IDs that the host calculates, and makes the settings consistent. Returns 1 and

@@ -23,7 +23,9 @@ ost::error_t CreateUnchangedObjectsPlaceholders(tuva::IServiceLocator& locator, 
 
 // --- After the copy
 
-// Disables parents unless one of their persistent children is enabled. Returns whether anything has changed.
+// Disables parents unless one of their persistent children is enabled, but skips all siblings after an
+// enabled child. Leaves "Protection" unchanged if it has no persistent children. Returns whether anything has
+// changed.
 bool ClearParentRunFlags(ost::cProfileEx& profile);
 // Gives all settings the format version of a new record. Returns whether anything has changed.
 bool RefreshSettingsFormatWord(ost::cProfileEx& profile);

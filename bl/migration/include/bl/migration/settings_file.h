@@ -1,5 +1,5 @@
-// Reads settings files: a bare registry of the older framework, or an XML document that also contains
-// settings of the newer framework and the components' stored data.
+// Reads settings files: XML documents with the settings of both frameworks and the components' stored data.
+// Recognizes files that are only a registry of the older framework.
 #pragma once
 
 #include <span>

@@ -1,5 +1,5 @@
-// Shows old settings and the product's live profiles as the same kind of tree: a node is selected, and the
-// other operations work on it. Result codes are those of the older framework. Not thread-safe.
+// Shows old settings and a copy of the product's profiles as the same kind of tree: a node is selected, and
+// the other operations work on it. Result codes are those of the older framework. Not thread-safe.
 //
 // In paths, ',', '/', and '\' are separators, and an empty name ends the path. Names over 255 units return
 // 0x80000046.
@@ -46,7 +46,7 @@ public:
     // Selects a node by exact names from the base.
     virtual error_t SelectRelative(std::u16string_view /*path*/) { return ost::eNotImplemented; }
 
-    // The result is valid until the next value is read.
+    // The result is valid until the next value is read or the tree is changed.
     virtual error_t GetValue(ValueRecord&, std::u16string_view /*name*/) { return ost::eNotImplemented; }
     virtual error_t GetRootValue(ValueRecord&, std::u16string_view /*name*/) { return ost::eNotImplemented; }
     virtual error_t SetValue(const ValueRecord&, std::u16string_view /*name*/) {
@@ -99,8 +99,8 @@ protected:
 // Creates the tree of an old registry, with its key "Product" as the root. Leaves `out` unchanged on failure.
 ost::error_t CreateRegContext(tuva::IServiceLocator& locator, std::span<const std::uint8_t> bytes,
                               std::shared_ptr<UpgradeContext>& out);
-// Creates the tree of a live profile, which it reads and changes in place. Meanwhile, no other code may add,
-// remove, or replace profiles and held records there.
+// Creates the tree of a profile record, which it reads and changes in place. Meanwhile, no other code may
+// add, remove, or replace profiles and held records there.
 ost::error_t CreateProfileContext(tuva::IServiceLocator& locator, std::shared_ptr<UpgradeContext>& out,
                                   ost::cProfileEx* profile);
 

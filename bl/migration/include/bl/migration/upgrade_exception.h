@@ -15,7 +15,7 @@ public:
     tuva::string16_t GetDescription() const override { return description_; }
 };
 
-// Converts a code to the form in most traces.
+// Converts a code to a signed number, as some traces show it.
 constexpr std::int32_t Signed(ost::error_t error) {
     return static_cast<std::int32_t>(Code(error));
 }

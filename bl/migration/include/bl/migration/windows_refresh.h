@@ -17,8 +17,8 @@ struct RestorableSettings {
 
 struct IRestoreAfterWindowsRefresh : tuva::IObject {
     static constexpr tuva::InterfaceId kIid{0xAE37BA11};
-    // Returns 1 if there is nothing to restore, or this installation has already done it. Settings that were
-    // saved under another version of Windows are deleted, which returns 0.
+    // Returns 1 if Windows wasn't refreshed, or this installation has already restored the settings. Settings
+    // that were saved under another version of Windows are deleted, which returns 0.
     virtual tuva::result_t Restore() = 0;
 };
 

@@ -7,7 +7,7 @@ namespace bl::module {
 
 struct IInstallAnnouncer : tuva::IObject {
     static constexpr tuva::InterfaceId kIid{0x2B90E6D7};
-    // Notifies the logics like the first start after an installation.
+    // Fires IPostInstallEvent, like the first start after an installation.
     virtual tuva::result_t AnnounceInstallation(product_platform::InstallReason reason) = 0;
 };
 

@@ -7,5 +7,5 @@
 struct IHostFileController : tuva::IObject {
     static constexpr tuva::InterfaceId kIid{0xB3F6E155};
     virtual tuva::result_t CheckHostsFile(tuva::vector_t<tuva::string16_t>& lines) = 0;  // with line breaks
-    virtual tuva::result_t CureHostsFile() = 0;                                          // removes them
+    virtual tuva::result_t CureHostsFile() = 0;  // removes these lines
 };

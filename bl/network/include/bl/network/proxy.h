@@ -83,7 +83,8 @@ struct IProxyCredentialsRequest : tuva::IObject {
 
 struct IProxyCredentialsAsyncRequester : tuva::IObject {
     static constexpr tuva::InterfaceId kIid{0xC5BF34AF};
-    // If this fails, the callback isn't called. Returns 0x80000051 if the user must not be asked now.
+    // If this fails, the callback isn't called. Returns 0x80000051 if the user must not be asked now (in init
+    // mode: 0x80000063).
     virtual tuva::result_t RequestCredentialsAsync(std::uint32_t reserved,
                                                    const network_services::ProxyServer& server,
                                                    IProxyCredentialsCallback* callback,

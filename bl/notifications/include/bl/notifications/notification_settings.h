@@ -7,7 +7,7 @@
 
 namespace product_platform {
 
-// The host's service manager stores the settings under these IDs.
+// The host knows the settings and their upgrader by these IDs and this name.
 inline constexpr tuva::ClassId kNotificationSettingsClass{0x2EF97D68};
 inline constexpr tuva::ClassId kNotificationSettingsUpgraderClass{0xBAA75EE6};
 inline constexpr char16_t kNotificationSettingsService[] = u"bl.NotificationSettingsService";

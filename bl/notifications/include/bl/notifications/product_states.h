@@ -1,4 +1,4 @@
-// Named conditions of the product that users are notified of, such as "BasesCorrupted".
+// Named conditions of the product, such as "BasesCorrupted", and the notifications about them.
 #pragma once
 
 #include "bl/core/product_sync_data.h"

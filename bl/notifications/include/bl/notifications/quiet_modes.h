@@ -49,7 +49,7 @@ struct IFullScreenStateInfo : tuva::IObject {
     static constexpr tuva::InterfaceId kIid{0x8796D2EA};
     virtual tuva::result_t GetFullScreenState(bool& fullScreen) = 0;
 };
-// Fired when the state is reported or a session changes, even if the state stays the same.
+// Fired when the state may have changed, even if it stays the same.
 struct IFullScreenStateEvent : tuva::IObject {
     static constexpr tuva::InterfaceId kIid{0xBBBC7CAA};
     virtual tuva::result_t OnFullScreenState(bool fullScreen) = 0;

@@ -14,7 +14,7 @@ struct ISettingsChangedByUiEmulator : tuva::IObject {
                                                  const ost::Serializable& settings, std::int32_t level) = 0;
 };
 
-// Fired later, with copies.
+// Fired asynchronously, with copies of both configurations.
 struct ISettingsChangedByUIAsyncEvent : tuva::IObject {
     static constexpr tuva::InterfaceId kIid{0x2ADCB7E5};
     virtual tuva::result_t OnSettingsChangedByUIAsync(std::string_view profile, const ost::cCfg& before,

@@ -1,4 +1,4 @@
-// Holds back tasks to save power, and blocks the shutdown of Windows or the product.
+// Holds back tasks to save power or paid traffic, and blocks the shutdown of Windows or the product.
 #pragma once
 
 #include <map>

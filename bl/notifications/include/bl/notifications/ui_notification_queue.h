@@ -14,7 +14,7 @@ struct IUINotificationQueue : tuva::IObject {
                       UiSessionId target) = 0;
     virtual void PushWithId(std::uint32_t effectiveId, const tuva::any_struct_t& data, tuva::IObject* handler,
                             std::string_view tag, UiSessionId target) = 0;
-    // Replaces waiting notifications with data of the same type.
+    // Replaces waiting notifications whose data has the same type.
     virtual void PushOrReplace(const tuva::any_struct_t& data, tuva::IObject* handler, std::string_view tag,
                                UiSessionId target) = 0;
     // Doesn't remove postponed notifications.

@@ -29,7 +29,7 @@ struct IUINotificationDecisionEvent : tuva::IObject {
     virtual tuva::result_t ShouldShowNotification(const UINotification& notification, const UiState* ui,
                                                   UINotificationAction& resultAction) = 0;
 };
-// Fired when notifications that were held back may be shown.
+// Fired when deciders may answer differently than before.
 struct IUINotificationDecisionChangedEvent : tuva::IObject {
     static constexpr tuva::InterfaceId kIid{0x089C9215};
     virtual tuva::result_t OnUINotificationDecisionChanged() = 0;

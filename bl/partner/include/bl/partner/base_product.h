@@ -5,7 +5,7 @@
 #include "tuva/string.h"
 
 struct BaseProductInfo {
-    tuva::string8_t productType;  // "hux"
+    tuva::string8_t productType;  // for example "hux"
     tuva::string8_t localization;
     tuva::string16_t installPath;
     tuva::string8_t registryRoot;

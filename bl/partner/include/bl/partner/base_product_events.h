@@ -1,4 +1,4 @@
-// Events when a compatible product is installed or removed.
+// Events when a compatible product is installed or removed, sometimes with an unchanged state.
 #pragma once
 
 #include "bl/partner/product_detector.h"

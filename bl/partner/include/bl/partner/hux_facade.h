@@ -7,8 +7,8 @@ namespace vesp {
 
 enum class HuxEvent : std::uint32_t { TolkConnected = 0 };  // the portal connection changed
 
-// Returns the suite's results unchanged, 0x80000063 if it has disconnected, or 0x80000042 if its version
-// lacks the function.
+// Returns the suite's results, 0x80000063 if it has disconnected, or 0x80000042 if its version lacks the
+// function. After a failure, GetAntiTrackingState tries an older function, and returns that one's result.
 struct IHuxFacade : tuva::IObject {
     static constexpr tuva::InterfaceId kIid{0x2886200A};
     virtual tuva::result_t GetTierInfo(std::uint32_t& tierId, std::uint32_t& featureId) = 0;

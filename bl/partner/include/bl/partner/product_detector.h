@@ -17,7 +17,7 @@ enum class InstallState : std::int32_t {
     WaitingToInstall = 2
 };
 
-// Below HKEY_LOCAL_MACHINE. Contains a key for each product, named after its upgrade code.
+// Below HKEY_LOCAL_MACHINE. Contains a key for each installed product, named after its upgrade code.
 inline constexpr std::u16string_view kUpgradeCodesKey =
     u"SOFTWARE\\Microsoft\\Windows\\CurrentVersion\\Installer\\UpgradeCodes";
 

@@ -7,7 +7,7 @@
 
 namespace vx_product {
 
-// Returns the code in braces, or an empty text for products that aren't looked up by it.
+// Returns the code in braces, or an empty text for products that can't be looked up in Windows Installer.
 inline std::u16string UpgradeCodeOf(id product) {
     if (product != id::Hux && product != id::Vesp && product != id::Velto && product != id::Marlo) return {};
     // The registry reverses the digits of each of a GUID's three numbers and eight bytes.

@@ -46,7 +46,8 @@ struct IVpnControl : AlsoKnownAs<0x4A355A48> {
     using Extends = AlsoKnownAs;
     virtual tuva::result_t GetVpnReadiness(bool* ready) = 0;
     // An empty region is the optimal one. `force` replaces a connection to another location. `syncConnect`
-    // waits up to two minutes for the tunnel. Returns 1 if nothing was started.
+    // waits up to two minutes for the tunnel, but returns 1 at once while another location is being
+    // connected. Otherwise, 1 means that nothing was started.
     virtual tuva::result_t ConnectVpn(std::string_view region, bool force, bool syncConnect,
                                       std::uint32_t scenario) = 0;
     virtual tuva::result_t GetVpnState(VpnState& state) = 0;

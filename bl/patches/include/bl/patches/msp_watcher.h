@@ -27,7 +27,7 @@ struct IMspWatcher : tuva::IObject {
     virtual tuva::result_t GetPatchInstallationStatus(PatchInstallationStatus& status) = 0;
 };
 
-// Fired after every search for patches, even if it finds none.
+// Fired after every attempt to install new patches, even if there are none or the installer is busy.
 struct IMspWatcherEvents : tuva::IObject {
     static constexpr tuva::InterfaceId kIid{0xE9C0339E};
     virtual tuva::result_t OnPatchesInstalled(tuva::result_t result) = 0;

@@ -14,7 +14,7 @@ enum class FlowState : std::uint32_t { Idle = 0, Planned = 1, InProcess = 2 };
 // The portal's answer ends the flow that is in process.
 struct ITolkAutomaticRegistration : tuva::IObject {
     static constexpr tuva::InterfaceId kIid{0x7C68F637};
-    // Returns 0x80000067 if another flow is in process.
+    // Returns 0x80000067 if `state` is InProcess and another flow is in process.
     virtual tuva::result_t SetFlowState(std::string_view flow, FlowState state) = 0;
     // Returns 0x8000004C if the state was never set.
     virtual tuva::result_t GetFlowState(std::string_view flow, FlowState& state) = 0;
@@ -59,8 +59,8 @@ struct ITolkPreinstalledUserCredentials : tuva::IObject {
 struct ITolkPreinstalledCredentialsRegistration : tuva::IObject {
     static constexpr tuva::InterfaceId kIid{0x88684D21};
     virtual tuva::result_t RegisterWithPreinstalledCredentials() = 0;
-    // Deletes the credentials. If `unregister` is true and the agreement isn't accepted, ends the
-    // registration instead.
+    // Deletes the credentials. If `unregister` is true and the product is registered but the portal's
+    // agreement isn't accepted, ends the registration instead.
     virtual tuva::result_t DiscardRegistration(bool unregister) = 0;
     virtual tuva::result_t IsRegistrationAvalible() = 0;  // returns 1 if not
     virtual tuva::result_t GetRegistrationLogin(tuva::string16_t& login, bool& fromPreinstalled) = 0;

@@ -29,14 +29,14 @@ struct ITolkFacade : tuva::IObject {
 struct ITolkFacadeEvents : tuva::IObject {
     static constexpr tuva::InterfaceId kSubscriptionIid{0xF160582A};
     static constexpr tuva::InterfaceId kIid = tuva::operator^(kSubscriptionIid, tuva::kSubscriptionBits);
-    virtual tuva::result_t OnOperationStarted() = 0;  // repeated at each retry
+    virtual tuva::result_t OnOperationStarted() = 0;  // can be repeated during a move
     virtual tuva::result_t OnOperationFinished(tuva::result_t result) = 0;
 };
 using ITolkFacadeEventsSubscription = tuva::ISubscriptionTo<ITolkFacadeEvents>;
 
 // The balloon after a move that the portal requested.
 struct ConnectedByXmpp {
-    static constexpr std::uint32_t kNotificationId = 0x40043;  // eNtfConnectToRealAccountByXmpp
+    static constexpr std::uint32_t kNotificationId = 0x40043;
     tuva::string16_t accountId;
     TUVA_RECORD(ConnectedByXmpp, 0x8CCDC90B, accountId)
 };

@@ -13,7 +13,7 @@ inline constexpr tuva::ClassId kXmppClientLogicClass{0xC417E14B};
 struct IXmppResponder : tuva::IObject {
     static constexpr tuva::InterfaceId kIid{0x65A315B2};
     // Sends the reply when there is a connection, unless the responder is released before. Until then, a new
-    // reply replaces the last one. Returns 0x80000067 if one was sent.
+    // reply replaces the last one. Returns 0x80000067 after the first attempt to send one.
     virtual tuva::result_t Reply(const tuva::any_struct_t& reply) = 0;
 };
 
@@ -56,7 +56,8 @@ struct IXmppReplyHandler : IXmppResultHandler {
 using ICancelHandle = ipm::ICancellableRequest;
 
 // Sends messages to one address, in order, when there is a connection. Releasing the channel silently drops
-// unfinished messages; a cancel handle keeps the channel alive. Handlers and `cancel` may be null.
+// messages that wait for a connection, and all later answers; a cancel handle keeps the channel alive.
+// Handlers and `cancel` may be null.
 struct IXmppChannel : tuva::IObject {
     static constexpr tuva::InterfaceId kIid{0x35AEAAF4};
     virtual tuva::result_t Send(const tuva::any_struct_t& message, IXmppResultHandler* handler) = 0;

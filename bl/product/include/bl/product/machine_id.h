@@ -14,7 +14,7 @@ struct IMachineId : tuva::IObject {
 
 struct IBinaryMachineId : tuva::IObject {
     static constexpr tuva::InterfaceId kIid{0xE619EE58};
-    virtual tuva::result_t GetMachineId(tuva::Guid& id) = 0;  // the same ID, in the order of its digits
+    virtual tuva::result_t GetMachineId(tuva::Guid& id) = 0;  // the same ID; its bytes are in digit order
 };
 
 }  // namespace product_platform

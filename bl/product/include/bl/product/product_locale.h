@@ -12,7 +12,8 @@ struct IProductLocale : tuva::IObject {
 
 struct IProductLocaleControl : tuva::IObject {
     static constexpr tuva::InterfaceId kIid{0x65374A0B};
-    // Selects the closest installed locale, such as "en" for "en-GB". Returns 0x80000040 if there is none.
+    // Selects the locale if it's installed, or else the first installed one that matches by prefix, such as
+    // "en" for "en-GB". Returns 0x80000040 if there is none.
     virtual tuva::result_t SetLocale(std::string_view locale) = 0;
 };
 

@@ -1,4 +1,4 @@
-// Delays the events about user interfaces until the system has settled after a boot or logon.
+// Delays IGuiReadyEvent until the system has settled after a boot or logon.
 #pragma once
 
 #include "tuva/events.h"
@@ -14,7 +14,9 @@ struct IUiLoadControlSettings : tuva::IObject {
     virtual std::uint32_t SetGuiWaitTimeout(std::uint32_t seconds) = 0;  // returns `seconds`
 };
 
-// Sent at the end of each wait, before the events for user interfaces that connected meanwhile.
+// Sent at the end of a wait, before the events for user interfaces that connected meanwhile, and at the start
+// if there is nothing to wait for. In the init mode, a connecting user interface ends the wait without this
+// event.
 struct IReadyBootCompletedEvent : tuva::IObject {
     static constexpr tuva::InterfaceId kIid{0xADBE3BAF}, kSubscriptionIid = kIid;
     virtual tuva::result_t OnReadyBootCompleted() = 0;

@@ -14,7 +14,7 @@ UiThemeMode GetCurrentUiThemeMode(const tuva::InterfacePtr<tuva::ITracer>& trace
 
 struct IUiThemeProvider : tuva::IObject {
     static constexpr tuva::InterfaceId kIid{0x6A9DA52F};
-    // Returns the theme of the impersonated user.
+    // Returns the theme of the user who is logged on to the impersonated user's session.
     virtual tuva::result_t GetThemeMode(UiThemeMode& mode) = 0;
 };
 
@@ -22,7 +22,7 @@ struct UserTheme {
     tuva::string16_t currentTheme;
     tuva::string16_t theme;  // the user's choice; empty if none
 };
-// Reads the theme of the impersonated user. Throws on failure.
+// Reads the theme of the user who is logged on to the impersonated user's session. Throws on failure.
 UserTheme ReadUserTheme(tuva::ITracer* tracer);
 
 }  // namespace product_platform

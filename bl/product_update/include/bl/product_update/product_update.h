@@ -7,8 +7,8 @@
 namespace bl::product_update {
 
 enum class UiButton : std::uint32_t {
-    // `OnUiButton` waits until this button has taken effect. It returns 0 if the setup can be started, or 1
-    // if it must be downloaded first.
+    // `OnUiButton` waits until this button has taken effect. It returns 1 if the setup must be downloaded
+    // first, and otherwise 0.
     ProblemListUpdate = 0,
     NewVersionScreenUpdate = 1,
     RemindMeLater = 2,
@@ -27,13 +27,14 @@ struct IProductUpdate : tuva::IObject {
     virtual result_t IsNewVersionAvailable(bool& available) = 0;
     virtual result_t OnSetupStarted(std::uint32_t processId) = 0;  // started by the user interface
     virtual result_t Reserved() = 0;
-    // For the last installation. Returns 1 if there was none.
+    // For the last installation. Returns 1 if no result is known.
     virtual result_t GetLastUpdateResult(std::uint32_t& errorCategory, tuva::DateTime& time) = 0;
     virtual result_t ShouldNotifyPrevVersionUninstallFailed() = 0;  // 0: yes, but only once; 1: no
-    // Returns 0 if settings can be migrated; this blocks installations until the product restarts. Returns
-    // 0x80000066 during an installation, and 0x80000068 while one waits for its reboot.
+    // Returns 0 if settings can be migrated; this blocks silent installations until the product restarts.
+    // Returns 0x80000066 during an installation, and 0x80000068 while one waits for its reboot.
     virtual result_t CanStartMigration() = 0;
-    // From now on, shows new versions in the list of problems instead of on their own screen.
+    // Until the product restarts, newly downloaded versions appear in the list of problems instead of on
+    // their own screen.
     virtual result_t ClearGuiFlag() = 0;
 
     // --- After an upgrade
@@ -51,7 +52,7 @@ struct IProductUpdate : tuva::IObject {
     virtual result_t ShouldShowWhatsNew(bool& show) = 0;
 };
 
-// Updates wait for a subscriber: the user interface.
+// Updates wait until a user interface subscribes or reports that it is ready.
 struct IProductUpdateEvents : tuva::IObject {
     static constexpr tuva::InterfaceId kIid{0xD13C08FD};
     static constexpr tuva::InterfaceId kSubscriptionIid{0xAD0FCFF7};

@@ -51,8 +51,9 @@ struct ISetupProcessWrapper : tuva::IObject {
                                                          bool isBeta) = 0;
     virtual void GetSetupInfo(SetupInfo& info) = 0;
     virtual void GetSetupExePath(tuva::string16_t& path) = 0;
-    // Both promptly end current downloads and installations, and later ones fail until the next `Init`.
-    // `Stop` also disables `StartInteractive` and ends the wait for drivers.
+    // Both promptly end current downloads, and the communication with a running setup, which continues. Later
+    // downloads and installations fail until the next `Init`. `Stop` also disables `StartInteractive` and
+    // ends the wait for drivers.
     virtual void Stop() = 0;
     virtual void CancelDownloading() = 0;
     // Returns when the installation has finished or failed. `processId` is 0 if no process was started.

@@ -19,7 +19,8 @@ namespace huxwend_common::authentication {
 using Reason = secure_desktop_request_reason;
 using ProtectedBlock = tuva::IDataProtector::Block;
 
-// --- Tokens identify the requester. Each serves IAuthenticationToken and one of the other interfaces.
+// --- Tokens identify the requester. The module's own tokens serve IAuthenticationToken and one of the other
+// interfaces. The host's tokens may serve only the first.
 
 enum class TokenType : std::uint32_t { Password = 0, CurrentUser = 1, SmartCard = 3 };
 
@@ -55,7 +56,7 @@ struct ISmartCardAuthenticationToken : tuva::IObject {
     virtual tuva::result_t GetLogin(tuva::string16_t& login) = 0;
 };
 
-// --- The authentication manager serves these five interfaces. The locator finds it by the first three.
+// --- The authentication manager serves these five interfaces.
 
 // Creating a token doesn't check it. `token` must be empty, except for the current user's.
 struct IAuthenticationManager : tuva::IObject {

@@ -34,7 +34,7 @@ struct ISecureDesktopSessions : tuva::IObject {
     static constexpr tuva::InterfaceId kIid{0xD77CC4F0};
     // Waits for this request's turn and for a prompt host. Releasing `session` ends the request.
     virtual tuva::result_t Create(SessionId id, tuva::InterfacePtr<ISecureDesktopSession>& session) = 0;
-    // For the host, when a user logs off and when the service stops.
+    // The service's host calls these when a user logs off, and when the service stops.
     virtual tuva::result_t RemoveSession(SessionId id) = 0;
     virtual tuva::result_t RemoveSessions() = 0;
 };

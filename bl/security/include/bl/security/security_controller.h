@@ -1,5 +1,6 @@
-// Checks whether a change is allowed. If the product's password protects it, the call asks the user and waits
-// for the answer. A failed call doesn't approve, and leaves `approved` unchanged.
+// Checks whether a change is allowed. If the product's password protects it, or an administrator must approve
+// it, the call may ask the user and wait for the answer. A failed call doesn't approve, and leaves `approved`
+// unchanged.
 #pragma once
 
 #include <optional>

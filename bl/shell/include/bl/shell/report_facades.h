@@ -6,7 +6,8 @@
 
 namespace huxwend_common::ui::facade {
 
-// Asks the user before cleaning. Returns 1 without cleaning if the user refuses.
+// Cleaning needs approval, for which the product may ask the user. Returns 1 without cleaning if it is
+// denied.
 struct IReportCleanerFacade : tuva::IObject {
     static constexpr tuva::InterfaceId kIid{0x6F7B98BA};
     virtual tuva::result_t ForwardFirstOperation(std::uint32_t argument) = 0;  // doesn't ask

@@ -36,7 +36,7 @@ struct IShellServiceFacade : tuva::IObject {
     // `result` is 0 if the page has a login form, and 0x8000004C if not.
     virtual tuva::result_t CheckWebFormPresence(std::string_view url, tuva::result_t& result) = 0;
 
-    // Call EnableChannel, DisableChannel, and GetChannelState of the host's traces.
+    // Operations 3 to 5 call EnableChannel, DisableChannel, and GetChannelState of the host's ITraceControl.
     virtual tuva::result_t CallTracesControlOperation3(std::uint32_t channel, std::uint32_t level) = 0;
     virtual tuva::result_t CallTracesControlOperation4(std::uint32_t channel) = 0;
     virtual tuva::result_t CallTracesControlOperation5(std::uint32_t channel, std::uint32_t& level,
@@ -61,7 +61,7 @@ struct IShellServiceFacadeExt : tuva::IObject {
     virtual tuva::result_t GetProductHotfix(tuva::string16_t& name) = 0;
     virtual tuva::result_t WaitForBasesLoaded() = 0;
     virtual tuva::result_t ImportProfilesFromRegistry(std::u16string_view path) = 0;
-    // Call GetServiceSettings and SetServiceSettings of the host.
+    // Operations 3 and 4 call GetServiceSettings and SetServiceSettings of the host's IServiceManager.
     virtual tuva::result_t CallServiceManagerOperation3(std::u16string_view service,
                                                         tuva::any_struct_t& settings) = 0;
     virtual tuva::result_t CallServiceManagerOperation4(std::u16string_view service,

@@ -8,8 +8,8 @@
 namespace bl::statistics {
 
 // Class of the product's IZephAdditionalInfoProvider. It supports the records below, ProductFacts, and
-// AgreementAcceptanceStatistic. Returns 0x80000063 while the portal's IDs are unknown, and 0x8000004C for
-// other types and failures.
+// AgreementAcceptanceStatistic. Returns 0x80000063 for an ID that was never read if its service is missing,
+// and 0x8000004C for other types and failures.
 inline constexpr tuva::ClassId kAdditionalInfoProviderClass{0xC024914A};
 
 struct ModuleVersionNumber {
@@ -57,7 +57,7 @@ struct OsStatisticInfo {
 
 namespace product_platform {
 
-// Another record of the platform's IZephAdditionalInfoProvider.
+// Supported only by the IZephAdditionalInfoProvider that the host finds by interface, not by class ID.
 struct ZephMetaInformation {
     tuva::Guid userId{};
     tuva::vector_t<std::uint8_t> hardwareId;

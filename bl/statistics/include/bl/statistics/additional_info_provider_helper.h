@@ -1,4 +1,4 @@
-// Serializes additional data that is the same for all of the vendor's products.
+// Serializes the records that both classes of IZephAdditionalInfoProvider support.
 #pragma once
 
 #include <mutex>
@@ -8,7 +8,8 @@
 
 namespace bl::statistics {
 
-// Thread-safe. Failures throw and leave the bytes unchanged. Returns 0x80000063 if an ID isn't known yet.
+// Thread-safe. Failures throw and leave the bytes unchanged. Returns 0x80000063 for an ID that was never read
+// if its service is missing.
 class AdditionalInfoProviderHelper {
 public:
     using Bytes = tuva::vector_t<std::uint8_t>;

@@ -37,7 +37,7 @@ public:
     void Flush();
 
 private:
-    // Returns 0 if the stream is wanted. Traces all other results.
+    // CheckStream returns 0 if the stream is wanted, and traces all other results.
     using Sender = tuva::InterfacePtr<tuva::IStatisticsStreamSender>;
     tuva::result_t CheckStream(std::u16string_view streamId, Sender& sender) const;
     CommonInfo GetCommonInfo() const;

@@ -1,5 +1,5 @@
-// Statistics of feature usage. A control records the events of one feature. They are stored, and sent at the
-// next start at the latest. Recording returns 1 if the user hasn't allowed it.
+// Statistics of feature usage. A control stores the events of one feature. They are sent at the next start at
+// the latest (but see IProtectionUsageControl). Recording returns 1 if the user hasn't allowed it.
 #pragma once
 
 #include "tuva/structure.h"
@@ -9,7 +9,8 @@ namespace product_platform {
 struct IFeatureUsageControl : tuva::IObject {
     static constexpr tuva::InterfaceId kIid{0xAD1A328C};
     virtual tuva::result_t AddEvent(std::u16string_view key, std::u16string_view value) = 0;
-    // Sends the recorded events. Returns 1 if there are none, and 0x80000063 before the delayed start.
+    // Sends the recorded events. Returns 1 if there are none, and 0x80000063 before the delayed start and
+    // during the stop.
     virtual tuva::result_t Finish() = 0;
 };
 
@@ -20,7 +21,7 @@ struct IStructuredFeatureUsageControl : tuva::IObject {
     virtual tuva::result_t Finish() = 0;  // as above
 };
 
-// Sends its events daily, and whenever 32 KB have accumulated.
+// Sends its events after every 24 hours without a restart, and whenever 32 KB have accumulated.
 struct IProtectionUsageControl : tuva::IObject {
     static constexpr tuva::InterfaceId kIid{0x6A8787CB};
     // `source` and `action` are the user interface's numbers. With a tracking ID, the event also contains the
@@ -40,7 +41,8 @@ enum class ViewAge : std::uint32_t { Day = 0, Week = 1, Month = 2, Year = 3, Old
 struct IUiTechnicalStatisticsControl : tuva::IObject {
     static constexpr tuva::InterfaceId kIid{0x0DE09BA1};
     virtual tuva::result_t GetViewAge(std::string_view id, ViewAge& age) = 0;  // of the last view
-    virtual tuva::result_t GetViewCounter(std::string_view id, std::uint32_t& counter) = 0;  // 1: never seen
+    virtual tuva::result_t GetViewCounter(std::string_view id,
+                                          std::uint32_t& counter) = 0;  // returns 1 if never seen
 };
 
 struct IFeatureUsageControlFactory : tuva::IObject {

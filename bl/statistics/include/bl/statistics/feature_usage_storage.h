@@ -1,4 +1,4 @@
-// Stores data about feature usage until the statistics are sent.
+// Stores events of feature usage until they are sent, and settings and views permanently.
 #pragma once
 
 #include "tuva/structure.h"

@@ -41,10 +41,12 @@ enum class IpmStatisticPlace : std::uint32_t {
     Statistics = 3
 };
 
-// Records an action once for each content and place. Returns 0x8000004C if the action or place is unknown.
+// Records an action only once for each content and place, but forgets this after 500 contents and at a
+// restart. Returns 0x8000004C if the action or place is unknown.
 struct IIpmStatisticsSender : tuva::IObject {
     static constexpr tuva::InterfaceId kIid{0x0F7EE5DF};
-    // Determines place and content ID by the payload's type. Ignores unknown types.
+    // Determines the place and the content IDs by the payload's type, but ContentReady and DisableShowContent
+    // always get the place Statistics. Ignores unknown types.
     virtual tuva::result_t SendForContent(IpmStatisticAction action, tuva::anydescrptr_t payload) = 0;
     virtual tuva::result_t Send(IpmStatisticPlace place, IpmStatisticAction action,
                                 std::string_view contentId) = 0;

@@ -22,8 +22,8 @@ public:
         : control_(std::move(control)), pool_(std::move(pool)) {}
 
     bool HasControl() const { return static_cast<bool>(control_); }
-    // Records and sends on the pool. Otherwise, the events could wait until the next start. Returns 1 without
-    // a control.
+    // Records the event on the pool, and sends it immediately, but not before the delayed start. Returns 1
+    // without a control.
     tuva::result_t Add(tuva::string16_t place, IpmStatisticRecord record) const;
 
 private:

@@ -25,7 +25,7 @@ public:
 
 private:
     const tuva::InterfacePtr<tuva::IServiceLocator> locator_;
-    std::mutex mutex_;  // guards the rest
+    std::mutex mutex_;  // guards the rest until the check is done
     bool checked_ = false;
     tuva::InterfacePtr<tuva::IStatisticsStreamSender> sender_;
 };

@@ -1,4 +1,4 @@
-// Reports the result of the product's removal to the reputation network.
+// Record that reports the result of the product's removal to the reputation network.
 #pragma once
 
 #include "tuva/guid.h"

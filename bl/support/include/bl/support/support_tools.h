@@ -57,7 +57,8 @@ struct ISupportToolsInfoCollector : tuva::IObject {
     // Returns 0x8000004C without a session, but still disables the traces.
     virtual tuva::result_t StopSession() = 0;
     virtual tuva::result_t StopSessionAndClearTraces() = 0;
-    // Returns 0x80000063 during a session, and 1 if the folder is a link.
+    // Does nothing if the product has no network traces or must keep them. Otherwise, returns 0x80000063
+    // during a session, and 1 if the folder is a link.
     virtual tuva::result_t ClearNetworkTraces() = 0;
     virtual tuva::result_t GetTroubleshooterState(TroubleshooterState& state) = 0;
     // A starting troubleshooter calls this with its own process ID.

@@ -1,4 +1,4 @@
-// Quiets the product while Windows is in connected standby.
+// Quiets the product between OnSystemSuspending and OnSystemWakedUp. IModernStandbyEvents don't affect it.
 #pragma once
 
 #include "bl/notifications/task_saving.h"

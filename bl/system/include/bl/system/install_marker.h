@@ -8,7 +8,7 @@
 
 namespace product_platform {
 
-// Returns the name of a marker's key, and of other objects that stand for it. The name differs on each
+// Returns the name of a marker's key, or of an event that serves as a marker. The name differs on each
 // machine.
 tuva::string16_t GetInstallMarkerKeyName(std::string_view marker);
 

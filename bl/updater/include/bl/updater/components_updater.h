@@ -14,7 +14,7 @@ inline constexpr tuva::ClassId kComponentsUpdaterClass{0x215A12B3};
 
 struct IComponentsUpdaterSetup : tuva::IObject {
     static constexpr tuva::InterfaceId kIid{0x160D15CF};
-    // These components are always included.
+    // Includes these components regardless of the profiles.
     virtual tuva::result_t SetProductComponents(const tuva::vector_t<tuva::string16_t>& components) = 0;
     // Includes the components of these profiles even if they are disabled. Copies the names.
     virtual tuva::result_t SetAlwaysIncludedProfiles(const tuva::vector_t<const char*>& profiles) = 0;

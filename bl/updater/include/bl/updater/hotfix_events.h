@@ -13,7 +13,7 @@ struct IHotfixUpdateStartedEvent : tuva::IObject {
 
 struct IHotfixUpdateFinishedEvent : tuva::IObject {
     static constexpr tuva::InterfaceId kIid{0x1919E3D8};
-    virtual tuva::result_t OnHotfixUpdateFinished(std::u16string_view names) = 0;  // of the components: "a.b"
+    virtual tuva::result_t OnHotfixUpdateFinished(std::u16string_view names) = 0;  // hotfixes joined by "."
 };
 
 }  // namespace product_platform

@@ -36,7 +36,7 @@ struct LegacyEventView {
 
 struct ILegacyEventSinkStub : tuva::IObject {
     static constexpr tuva::InterfaceId kIid{0x2EF12F6E};
-    // Notifies the subscribers of all events, then those of this type. An exception from a subscriber ends
+    // Notifies the subscribers to all events, then those to this type. An exception from a subscriber ends
     // the delivery and reaches the sender.
     virtual tuva::result_t SendEvent(const LegacyEvent& event, const LegacyEventData& data) = 0;
 };
@@ -54,7 +54,7 @@ struct ILegacyTypedEventSink : tuva::IObject {
 struct ILegacyEventSinkStubTypedSubscription : tuva::IObject {
     static constexpr tuva::InterfaceId kIid{0xE5083B5D};
     virtual tuva::result_t Subscribe(tuva::SerId type, ILegacyTypedEventSink* sink) = 0;
-    // Covers all types. Returns 0x8000004C if the sink isn't subscribed.
+    // Ends the sink's subscriptions to all types. Returns 0x8000004C if there are none.
     virtual tuva::result_t Unsubscribe(ILegacyTypedEventSink* sink) = 0;
 };
 

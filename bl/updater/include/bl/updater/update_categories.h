@@ -12,7 +12,7 @@ using UpdateCategories = tuva::vector_t<tuva::string16_t>;
 // Selects the profiles whose components are included.
 enum class categories_suite : std::uint32_t {
     All = 0,
-    Used = 1,           // only enabled profiles
+    Used = 1,           // enabled profiles, and those that are always included
     Configuration = 2,  // only for GetTaskFilters: no profiles, but the updater's own configuration
 };
 

@@ -16,7 +16,7 @@ struct IUpdateController : tuva::IObject {
     static constexpr tuva::InterfaceId kIid{0x0D639D2D};
     // The task manager calls the product's logics on the same thread, so don't hold a lock that they need.
     virtual tuva::result_t StartUpdater(updater_io_mode mode, std::uint32_t delaySeconds, bool fromUi) = 0;
-    virtual tuva::result_t StartUpdater(updater_io_mode mode) = 0;  // with the delay 0xFFFFFFFF
+    virtual tuva::result_t StartUpdater(updater_io_mode mode) = 0;  // immediately (delay 0xFFFFFFFF)
     virtual tuva::result_t StopUpdater() = 0;
 };
 

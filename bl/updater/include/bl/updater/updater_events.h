@@ -38,7 +38,7 @@ struct IUpdateProcessEvents : tuva::IObject {
     virtual tuva::result_t OnUpdateFinished(bool success) = 0;
 };
 
-// Called for each component, in this order.
+// Called for each component, in this order. ComponentInstalled is skipped if the update fails.
 struct IUpdateEvents : tuva::IObject {
     static constexpr tuva::InterfaceId kIid{0xBA5FAFC2};
     static constexpr tuva::InterfaceId kSubscriptionIid{0xF0B820EC};

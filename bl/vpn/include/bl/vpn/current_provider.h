@@ -12,7 +12,7 @@ using KnownVpnProvider = std::optional<vpn_client_facade::VpnProvider>;
 
 struct ICurrentVpnProvider : tuva::IObject {
     static constexpr tuva::InterfaceId kIid{0x5C0E71A9};
-    // Returns the provider of the last provider mode that had one, even in an earlier run, or else that of
+    // Returns the provider that was chosen last (`VpnProviderMode`), even in an earlier run, or else that of
     // the accepted statement, if any. Never waits, so it can be called under any lock.
     virtual KnownVpnProvider GetProvider() = 0;
 };

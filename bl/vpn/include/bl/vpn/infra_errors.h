@@ -1,4 +1,4 @@
-// Announces failed requests to the VPN's servers.
+// Reports when requests to the VPN's servers fail.
 #pragma once
 
 #include "bl/vpn/facade.h"

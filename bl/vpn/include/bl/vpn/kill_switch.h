@@ -7,13 +7,14 @@ namespace vesp {
 
 struct IVpnTrafficLeakPreventionState : tuva::IObject {
     static constexpr tuva::InterfaceId kIid{0xC43DC70E};
-    virtual tuva::result_t IsInternetBlocked() = 0;  // 1: no
+    virtual tuva::result_t IsInternetBlocked() = 0;  // 1: no, or not because of a lost tunnel
 };
 
 struct IVpnTrafficLeakPreventionSettings : tuva::IObject {
     static constexpr tuva::InterfaceId kIid{0x062575C0};
-    // Returns 0x80000061 without the feature "KillSwitch". Rebuilds an existing tunnel, but a lost one only
-    // once there is a network.
+    // Returns 0x80000061 without the feature "KillSwitch". Rebuilds an existing tunnel. If it is lost and
+    // there is no network, that waits until the tunnel is restored or, when turning the kill switch off,
+    // until the network is back.
     virtual tuva::result_t SetEnabled(bool enabled) = 0;
     virtual tuva::result_t IsEnabled() = 0;  // 1: no, or the feature is missing
 };

@@ -9,15 +9,16 @@
 
 namespace vesp {
 
-// Returns cached lists, or 1 if a list is empty. If the servers' current list differs, an event follows.
+// Returns cached lists, or 1 if a list is empty. Changed lists arrive as events.
 struct ILocationsProvider : tuva::IObject {
     static constexpr tuva::InterfaceId kIid{0x6DCAD8B5};
     // Sorted by ID. Each call requests the current list.
     virtual tuva::result_t GetLocations(Locations& locations) = 0;
-    // "word.word" stands for all profiles whose names contain it. 0 with an empty list is final: no event
-    // follows.
+    // "word.word" stands for all profiles whose names contain it. 1 means that the list was requested, and 0
+    // with an empty list that the profile isn't available now.
     virtual tuva::result_t GetProfileLocations(const tuva::string8_t& profile, Locations& locations) = 0;
-    // Without the feature "ProxyLocations", returns 0 and leaves `locations` unchanged.
+    // Like GetLocations, but without the feature "ProxyLocations", returns 0 and leaves `locations`
+    // unchanged.
     virtual tuva::result_t GetProxyLocations(Locations& locations) = 0;
     // Returns 0x80000063 if no locations are known yet.
     virtual tuva::result_t GetUltraReliableLocations(Locations& locations) = 0;
@@ -55,8 +56,8 @@ struct InfraLocations {
 
 struct IInfraLocationsConverter : tuva::IObject {
     static constexpr tuva::InterfaceId kIid{0xCFB3DFEB};
-    // Returns 0x8000004C for an unknown location, 0x8000006B if no regions are known, and 0x80000040 if
-    // those of the profile aren't.
+    // Returns 0x8000004C for an unknown location, 0x8000006B if no regions are known, and 0x80000040 if no
+    // locations of the profile are known.
     virtual tuva::result_t GetInfraLocations(const ConnectionSettings& settings,
                                              InfraLocations& infraLocations) = 0;
 };

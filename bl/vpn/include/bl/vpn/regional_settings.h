@@ -28,8 +28,8 @@ struct IVpnProviderRegionalSettingsCallback : tuva::IObject {
 
 struct IVpnProviderRegionalSettingsRequester : tuva::IObject {
     static constexpr tuva::InterfaceId kIid{0xA6564889};
-    // Calls the callback once, on a pool thread. Returns 0x80000046 if `callback` is null or `controller`
-    // isn't.
+    // Calls the callback once, on a pool thread, unless the caller or the product's stop cancels the request.
+    // Returns 0x80000046 if `callback` is null or `controller` isn't.
     virtual tuva::result_t PerformRequest(IVpnProviderRegionalSettingsCallback* callback,
                                           tuva::InterfacePtr<tuva::IAsyncController>& controller) = 0;
 };

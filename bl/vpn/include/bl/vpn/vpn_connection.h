@@ -23,8 +23,8 @@ struct IVpnConnectionGoal : tuva::IObject {
     static constexpr tuva::InterfaceId kIid{0x6B0E93D4};
     // Returns a request for the same locations, or 1 if the VPN is off or disconnecting.
     virtual tuva::result_t GetGoal(ConnectionSettings& goal, bool& isPlanned) = 0;
-    // Makes a new connection to the same locations, with the current settings. Returns 1 also if that is
-    // refused.
+    // Makes a new connection to the same locations, with the current settings. Returns 1 if there is no goal,
+    // or if the request is refused.
     virtual tuva::result_t Rebuild() = 0;
 };
 

@@ -33,7 +33,7 @@ struct IVpnFeedbackController : tuva::IObject {
     static constexpr tuva::InterfaceId kIid{0x9E296925};
     // Returns the trigger whose request the user interface must show.
     virtual tuva::result_t GetActiveTrigger(VpnFeedbackTrigger& trigger) = 0;
-    // Counts one use. Returns 1 if no trigger is active afterwards.
+    // Counts one use, unless the trigger is already active. Returns 1 if no trigger is active afterwards.
     virtual tuva::result_t IncrementTrigger(VpnFeedbackTrigger trigger) = 0;
     virtual tuva::result_t DecrementTrigger(VpnFeedbackTrigger trigger) = 0;
     // After either call, requests pause for 30 days. Each trigger gets at most two, none after completion.

@@ -16,7 +16,7 @@ struct NotificationSettingsResetParams {
     TUVA_RECORD(NotificationSettingsResetParams, 0xD906C453)
 };
 
-// Shown in the product's window while the reputation network uses a national segment.
+// Shown in the product's window while the user must accept a national segment of the reputation network.
 inline constexpr std::string_view kSwitchedZephSegmentTag =
     "SwitchedZephSegmentNotificationsLogic.SwitchedZEPHSegment";
 struct SwitchedZephSegmentParams {

@@ -7,7 +7,7 @@ namespace vesp {
 
 struct IPeriodicGCController : tuva::IObject {
     static constexpr tuva::InterfaceId kIid{0x5E74101D};
-    virtual tuva::result_t Start() = 0;  // doesn't wait for the first connection
+    virtual tuva::result_t Start() = 0;  // starts it now instead of at the first VPN connection
 };
 
 }  // namespace vesp

@@ -1,4 +1,4 @@
-// The user's settings. The host's service manager stores them as the settings of the product's service.
+// The user's settings. The host's service manager stores them under `ProductSettingsClsid`.
 #pragma once
 
 #include "ostrel/string.h"
@@ -14,7 +14,7 @@ enum class SplitTunnelingMode : std::uint32_t { OnlyIncluded = 0, AllButExcluded
 enum class ProtocolChoice : std::uint32_t { Auto = 0, OpenVpn = 1, Hydra = 2, WireGuard = 3, AmneziaWG = 4 };
 
 struct VpnAutoConnectRule {
-    tuva::string8_t location;  // empty for the optimal location
+    tuva::string8_t location;  // empty for the optimal location; ignored in stored rules
     bool enabled = false;
     bool notify = true;
     VpnAutoConnectAction action = VpnAutoConnectAction::NotifyOnly;

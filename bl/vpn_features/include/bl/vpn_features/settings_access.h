@@ -41,7 +41,8 @@ inline const ProductSettings* ExpectProductSettings(
     return settings;
 }
 
-// Changes the settings in one transaction, which fires ISettingsChangedEvent afterwards. Traces failures.
+// Changes the settings in one transaction, which fires ISettingsChangedEvent afterwards if anything has
+// changed. Traces failures.
 inline tuva::result_t UpdateProductSettings(tuva::IServiceLocator& locator,
                                             const std::function<void(ProductSettings&)>& change) {
     tuva::ITracer* const tracer = tuva::ModuleTracer();

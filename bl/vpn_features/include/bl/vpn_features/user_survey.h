@@ -1,4 +1,4 @@
-// Surveys for satisfied users.
+// Surveys that are offered after several successful connections.
 #pragma once
 
 #include "tuva/structure.h"

@@ -1,4 +1,5 @@
-// Statements of the VPN providers, which the user must accept before using the provider.
+// Statements of the VPN providers. Accepting one selects its provider, if that is for sale. The module also
+// connects if none is accepted.
 #pragma once
 
 #include "tuva/events.h"

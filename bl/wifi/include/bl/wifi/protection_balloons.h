@@ -7,7 +7,7 @@
 
 namespace bl::wifi {
 
-// Tag of the first balloon. The others use the VPN connection's tag, and are revoked with its balloons.
+// Tag of `eNtfInsecureNetwork`. The others use the VPN connection's tag, and are revoked with its balloons.
 inline constexpr std::string_view kInsecureWiFiTag = "InsecureWiFi";
 
 inline constexpr std::uint32_t eNtfInsecureNetwork = 0x30065;

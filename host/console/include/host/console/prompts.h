@@ -35,7 +35,7 @@ public:
     bool Answer(Arguments words) { return Close(words); }
     bool Refuse() { return Close(std::nullopt); }
 
-    // Throws std::runtime_error while a command waits, or a prompt covers the console's desktop.
+    // Throws std::runtime_error while a command waits, or a prompt is open in the console's session.
     void StartCommand(std::function<bool()> command);
     // Waits until the command ends or opens a prompt. Returns false if it has failed.
     bool AwaitCommand();

@@ -29,7 +29,7 @@ public:
     void Start();
     void Leave();  // the user closes it, if it is running
     void Crash();  // the process crashes; the product may start it again
-    void Close();  // permanently; starting and later processes can't connect
+    void Close();  // permanently; no process can connect afterwards
     bool IsRunning() const { return connection() != nullptr; }
 
     // Calls the task manager as this process. Throws std::runtime_error if it isn't running.
@@ -40,7 +40,7 @@ public:
     using Window = std::function<std::shared_ptr<void>(product_platform::UiSessionId ui)>;
     void AddWindow(Window open) { windows_.push_back(std::move(open)); }
 
-    // Sets what the same program does as a prompt host. Call this before the product starts.
+    // Sets what the user interface's program does as a prompt host. Call this before the product starts.
     using Routine = std::function<std::uint32_t(const winapi::Program& program)>;
     void SetPromptHost(Routine run) { promptHost_ = std::move(run); }
 

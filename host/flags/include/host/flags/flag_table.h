@@ -14,7 +14,7 @@ namespace host {
 
 class Host;
 
-// Returned by host.Get<FlagTable>(). Initially empty. Thread-safe.
+// Returned by host.Get<FlagTable>(). Keeps the flags after a restart. Thread-safe.
 class FlagTable final : public tuva::Implements<tuva::IHostFeatureFlags> {
 public:
     using Flags = std::map<std::string, std::string, std::less<>>;

@@ -17,8 +17,8 @@ namespace host {
 // Creates an event for threads that wait by the machine's clock. Throws on failure.
 tuva::windows::Event MakeEvent(bool autoReset);
 
-// Calls an action on its own thread: after the delay that the last call returned, when the clock jumps, and
-// after `Wake`.
+// Calls an action on its own thread: at the start, after the delay that the last call returned, when the
+// clock jumps, and after `Wake`.
 class Alarm {
 public:
     using Delay = std::chrono::milliseconds;

@@ -11,7 +11,7 @@ public:
     tuva::result_t Unpack(tuva::IIO* packed, tuva::InterfacePtr<tuva::IIO>& unpacked) override;
 };
 
-// Packs a file as a server does.
+// Returns the content as gzip data.
 std::string Pack(std::string_view content);
 
 }  // namespace host

@@ -36,7 +36,7 @@ public:
         AddImplemented(service.get());
     }
 
-    // Runs `start` once, before any caller receives the service.
+    // Runs `start` once, before any caller receives this interface.
     void SetStart(tuva::InterfaceId iid, std::function<void()> start);
 
     // Sets the source of the module's objects; null removes it.
@@ -47,7 +47,7 @@ public:
     // Runs once for the module's object of a class, before any caller receives the object.
     using Initializer = std::function<tuva::result_t(tuva::IObject&)>;
     void SetInitializer(tuva::ClassId clsid, Initializer initializer);
-    // Returns true from the start of the initializer until the object is freed.
+    // Returns true while the initializer runs, and after its success until the object is freed.
     bool IsInitialized(tuva::ClassId clsid);
 
     tuva::result_t GetInterface(tuva::InterfaceId iid, std::uint32_t serviceKey, void** out) override;

@@ -20,8 +20,8 @@ struct ServiceDefinition {
     // Passes a newly stored record to the module's object that uses it.
     std::function<void(const tuva::any_struct_t& settings)> deliver = {};
     std::vector<std::string> profiles = {};  // of the older framework, which use the record
-    bool isUsersChoice = false;              // only such settings are exported to and imported from files
-    // Replaces values in an imported record that users can't choose with the product's own.
+    bool isUsersChoice = false;              // users can export and import only such settings
+    // In an imported record, replaces values that a file must not choose.
     std::function<void(tuva::any_struct_t& imported, const tuva::any_struct_t& own)> restore = {};
 };
 

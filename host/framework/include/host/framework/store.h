@@ -15,7 +15,7 @@
 // A component's IPersistentStorage works the same way: if a Flush fails, its thread's changes are undone, and
 // the console reports it. Use LoadFile, IsMissing, and SaveFile for files that people read or edit, and
 // AppendLine for files that grow line by line. The installation writes data before it records that it did.
-// winapi::Notice prints a line on the console from any code, and PlainWords describes any exception in one.
+// winapi::Notice prints a console line from any code, and PlainWords describes any exception in one line.
 #pragma once
 
 #include <functional>

@@ -1,4 +1,4 @@
-// Information about the machine, and control of the product's Windows service.
+// Information about the machine, control of the product's Windows service, and registry notifications.
 #pragma once
 
 #include <atomic>

@@ -50,7 +50,7 @@ protected:
     }
 
 private:
-    static constexpr std::chrono::seconds kPatience{35};   // requests time out sooner
+    static constexpr std::chrono::seconds kPatience{35};   // REST calls time out sooner
     static constexpr std::chrono::milliseconds kLook{50};  // interval between checks
 
     const std::shared_ptr<Voice> voice_;

@@ -46,15 +46,16 @@ public:
     void AddProfile(std::string_view parent, ost::cProfileEx profile);
 
     // Creates and starts the module's objects. The module must have registered its classes, and its core must
-    // know the task manager. On the first run after an installation, the start continues after
+    // know the task manager. On the first run after an installation or an upgrade, the start continues after
     // ITaskManager::Initialize.
     ost::error_t StartProduct(void* configuration);
-    // Ends the tasks, then the product, and stores everything. The destructor also calls it.
+    // Stops the product, then ends its tasks, and stores everything. The destructor also calls it.
     void StopProduct();
 
     // Waits until all due schedules have been delivered. Returns false at the deadline.
     bool AwaitDue(Deadline deadline = Deadline::max());
-    // The same until none of this runner's tasks is running, and the product has been notified.
+    // Waits until this runner has no running tasks, and the product has been notified. Returns false at the
+    // deadline.
     bool AwaitRuns(const TaskRunner& runner, Deadline deadline);
 
     // Stops a running task and reports it as failed. Returns sFalse if it isn't running.

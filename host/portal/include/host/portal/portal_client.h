@@ -57,7 +57,7 @@ public:
 
     // --- Controls for tests and users
     tuva::result_t RegisterAnonymously();  // doesn't wait for the result
-    bool SetConnected(bool connected);     // between Registered and Connected; false in other statuses
+    bool SetConnected(bool connected);     // between Registered and Connected; false if nothing changes
     void RaiseConnectionError(tuva::result_t error);
     void RaiseInfrastructureUnavailable();
 
@@ -102,7 +102,7 @@ private:
     Host& host_;
     PortalServer& server_;
     const Sources sources_;
-    tuva::InterfacePtr<tuva::IThreadPool> thread_;  // the only thread that calls the module
+    tuva::InterfacePtr<tuva::IThreadPool> thread_;  // fires all events
     const tuva::InterfacePtr<tuva::IRunnable> alarm_, answerAlarm_;
 
     mutable std::mutex mutex_;  // guards the rest

@@ -1,4 +1,5 @@
-// Messages of the simulated portal. Its bots reply with a copy of each message.
+// Messages of the simulated portal. If the product waits for a reply, the portal's bots send a copy of the
+// message.
 #pragma once
 
 #include <map>
@@ -22,7 +23,8 @@ public:
                         std::string_view id) override;
     tuva::result_t Cancel(std::string_view id) override;
 
-    // Simulates a message to the product, which gets it only from the portal, and only while it is connected.
+    // Simulates a message to the product. Drops it unless the sender belongs to the portal and the client is
+    // connected.
     void Receive(std::string_view id, std::string_view sender, const tuva::any_struct_t& message);
 
     std::vector<Sent> sent() const;  // the last 1000

@@ -1,6 +1,6 @@
-// The only way for other processes to reach the module. Windows identifies the caller. All except the
-// product's own programs get 0x80000045. Each returned pointer represents a proxy that offers only this
-// interface.
+// The only way for other processes to request objects of the module. Windows identifies the caller. All
+// except the product's own programs get 0x80000045. Treat each returned pointer as a proxy that offers only
+// its declared interface.
 #pragma once
 
 #include <functional>
@@ -79,8 +79,8 @@ public:
         tuva::InterfacePtr<huxwend_common::authentication::IAuthenticationToken> token;
     };
     tuva::result_t OpenShell(const tuva::PasswordAnswer* login, Shell& shell) const;
-    // This facade requires no token. So while the product has a password, only the system and elevated
-    // administrators get it.
+    // Only GenerateFastFail requires a token. So while the product has a password, only the system and
+    // elevated administrators get this facade.
     tuva::result_t OpenShellExt(tuva::InterfacePtr<product_platform::IShellServiceFacadeExt>& facade) const;
 
     // Only for the user interface.

@@ -44,7 +44,7 @@ public:
     void ReadSettingsFile(const std::filesystem::path& file);
     std::filesystem::path settingsFolder;  // of the last settings file; base of its relative paths
 
-    // Starts the product. Throws a std::runtime_error that names the failed step.
+    // Starts the product. Throws if a step fails.
     void Start();
     // Stops the product. Throws if changes can't be stored, or if objects of the module remain.
     void Stop();

@@ -1,4 +1,4 @@
-// The product's locations, and functions with which each folder installs its part.
+// Paths and registry keys of the product, and functions with which each folder installs its part.
 #pragma once
 
 #include <functional>

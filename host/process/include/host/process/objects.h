@@ -50,7 +50,7 @@ private:
     std::set<std::type_index> beingMade_;
 };
 
-// Objects outside the service, such as a server with its accounts. They outlive "restart" and "reboot". Only
+// Objects outside the service, such as proxies with their logins. They outlive "restart" and "reboot". Only
 // the machine's files and registry also outlive the program.
 class World {
 public:

@@ -25,7 +25,7 @@ namespace host {
 class Console;
 class Host;
 
-// Defines %Name% for the product's texts.
+// A variable that the product reads as %Name%, for example in paths.
 struct Variable {
     std::u16string_view name;
     std::u16string_view value;
@@ -81,8 +81,8 @@ struct Package {
     void (*beforeStart)(Host& host) = nullptr;
     void (*afterStart)(Host& host) = nullptr;
     void (*beforeStop)(Host& host) = nullptr;
-    // Waits until the folder's own threads are idle. Returns false at the deadline, and is then called again,
-    // so it may also just check what its threads are waiting for.
+    // Waits until the folder's own threads are idle or need the user. Returns false at the deadline, and is
+    // then called again with a later one.
     bool (*settle)(Host& host, Deadline deadline) = nullptr;
 
     // The console.

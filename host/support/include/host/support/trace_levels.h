@@ -8,7 +8,7 @@
 namespace host::support {
 
 inline constexpr std::uint32_t kLastChannel = 4;
-using TraceLevels = std::array<std::uint32_t, kLastChannel + 1>;  // indexed by channel (1 to 4); 0: off
+using TraceLevels = std::array<std::uint32_t, kLastChannel + 1>;  // index: channel (1 to 4); level 0: off
 
 // `area` is the host's own storage area.
 TraceLevels ReadTraceLevels(tuva::IStorage& area);

@@ -18,7 +18,7 @@ inline constexpr char16_t kPublishedFolder[] = u"C:\\Publisher\\Updates";
 
 // Adds the file to the component, and removes any other file with this name and folder. Sets size and hash.
 void Publish(std::u16string_view component, UpdateFile file, std::istream& content);
-// Makes the task "Updater" read that folder first.
+// Makes the task "Updater" read `kPublishedFolder` first.
 void UsePublishedFolder(Host& host);
 
 // Returns the image file with the publisher's signature as its last line.

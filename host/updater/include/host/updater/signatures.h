@@ -7,14 +7,14 @@
 // events. Tests offer files with "publish" or publisher.h.
 //
 // Files of the user interface: bl/updatable_ui/ follows offers in the vendor's settings. They can replace any
-// file of the product by its checksum, but programs, libraries, and files that decide what the product trusts
-// also need this signature. Replacing files requires the product's lock
+// file of the product. For most files, a matching checksum is enough, but programs, libraries, and files that
+// decide what the product trusts also need this signature. Replacing files requires the product's lock
 // (host/updatable_ui/product_modules_locks.h). Tests use testing/ui_update.h.
 //
-// The setup of a new version: it runs as the system, after the steps in bl/product_update/update_machine.cpp.
-// A FileVerifier locks its file from the check to the start, in a folder where users can't write
-// (tuva/windows/protected_folder.h). "setup make" signs a setup, and values in its file determine its
-// behavior (host/setup/setup_program.h).
+// The setup of a new version: it runs as the system or, if it is interactive, as the user, after the steps in
+// bl/product_update/update_machine.cpp. A FileVerifier locks its file from the check to the start, in a
+// folder where users can't write (tuva/windows/protected_folder.h). "setup make" signs a setup, and values in
+// its file determine its behavior (host/setup/setup_program.h).
 #pragma once
 
 #include <string>
@@ -39,8 +39,8 @@ struct Signature {
     bool IsGood() const { return fitsBytes && byPublisher; }
 };
 
-// Both throw if the file can't be read, or if the publisher's certificate exists but can't be read.
+// Both throw if they need the publisher's certificate, and it exists but can't be read.
 Signature CheckDetachedSignature(std::string_view content, std::string_view der);
-Signature CheckImageSignature(tuva::IIO& file);  // reads the file in pieces
+Signature CheckImageSignature(tuva::IIO& file);  // reads the file in pieces; throws if that fails
 
 }  // namespace host::updater

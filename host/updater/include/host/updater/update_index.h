@@ -43,7 +43,7 @@ struct Component {
 struct UpdateIndex {
     std::vector<Component> components;
     std::uint32_t successPeriod = 0,
-                  failurePeriod = 0;  // minutes until the next run; 0: no preference
+                  failurePeriod = 0;  // minutes until the next run; ignored unless both are set
     tuva::string16_t date;            // any text; statistics send it unchanged
 };
 

@@ -32,7 +32,6 @@ struct VpnRequestFate {
     TUVA_RECORD(VpnRequestFate, 0x56504E03, refusal, error, held)
 };
 
-// Results of these operations.
 struct VpnResults {
     tuva::result_t prepareProtocol = tuva::sOk;
     tuva::result_t prepareToConnect = tuva::sOk;

@@ -1,4 +1,4 @@
-// Events for activity of users and programs on the machine.
+// Signs of activity, such as the writing of a dump, which delay the detection of a hang.
 #pragma once
 
 #include <string_view>
@@ -7,7 +7,7 @@
 
 namespace tuva {
 
-// Kinds 6, 7 and 8 count as activity.
+// Only kinds 6 (a dump), 7, and 8 delay the detection.
 struct IActivityEvent : IObject {
     static constexpr InterfaceId kIid{0x8FEDAEDB};
     static constexpr InterfaceId kSubscriptionIid{0x4E22F6D8};

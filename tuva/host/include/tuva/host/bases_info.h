@@ -1,4 +1,4 @@
-// Information about anti-virus bases. This host has none, and doesn't provide IAVBasesInfoProvider2.
+// Information about anti-virus bases. This host doesn't provide IAVBasesInfoProvider2.
 #pragma once
 
 #include "tuva/datetime.h"

@@ -1,4 +1,4 @@
-// Frees objects of the host that nothing uses.
+// Frees the module's objects that only the host still references.
 #pragma once
 
 #include "tuva/object.h"

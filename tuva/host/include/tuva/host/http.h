@@ -88,7 +88,7 @@ using CertificateChain = tuva::vector_t<tuva::vector_t<std::uint8_t>>;
 
 struct IServerCertificateVerifier : tuva::IObject {
     static constexpr tuva::InterfaceId kIid{0x72DFAF79};
-    // Called for each server, including redirects, before it receives any part of the request.
+    // Called for each server with TLS, including redirects, before it receives any part of the request.
     virtual tuva::result_t VerifyServerCertificate(tuva::IObject* context, std::u16string_view url,
                                                    const CertificateChain& chain, bool& trusted) = 0;
 };
@@ -96,7 +96,7 @@ struct IServerCertificateVerifier : tuva::IObject {
 // The client also implements the next two interfaces.
 struct IHttpClientCertificateVerification : tuva::IObject {
     static constexpr tuva::InterfaceId kIid{0x96242397};
-    // Replaces the client's own check against the machine's root certificates.
+    // Replaces the client's own checks, of the root certificate and of the server's name.
     virtual tuva::result_t SetVerifier(IServerCertificateVerifier* verifier) = 0;
 };
 struct IHttpClientOptions : tuva::IObject {

@@ -33,7 +33,7 @@ struct SignatureResult {
     tuva::string16_t certificate;  // description
 };
 
-// Unlike tuva::IFileSignatureVerifier, requires the publisher's own signature.
+// Accepts only the publisher's own signature. Not related to tuva::IFileSignatureVerifier.
 struct IFileSignatureVerifier : tuva::IObject {
     static constexpr tuva::InterfaceId kIid{0x64E12646};
     // Returns 0 for a good signature, and 1 for a bad one, with the reason in the flags. Fails if the file

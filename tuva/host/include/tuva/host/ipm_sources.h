@@ -43,7 +43,7 @@ struct IStaticContentHolder : tuva::IObject {
     virtual tuva::result_t GetContent(std::uint32_t index, tuva::InterfacePtr<IContent>& content) = 0;
 };
 
-// Each version of a content type has its own text. All versions share one ID.
+// Converts the name of a content type to its ID. Versions of a type have different names, but the same ID.
 struct IContentVersionConverter : tuva::IObject {
     static constexpr tuva::InterfaceId kIid{0x617EEB91};
     virtual tuva::result_t ConvertToSerId(std::string_view text, tuva::SerId& type) = 0;

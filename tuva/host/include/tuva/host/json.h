@@ -12,7 +12,8 @@ void SerializeToStorage(IServiceLocator& locator, IStorage& storage, anydescrptr
 // Returns an object with the structure's fields in their order.
 string8_t WriteObjectAsJson(IServiceLocator& locator, anydescrptr_t structure, bool pretty = false);
 
-// Fields that the text lacks keep their values. On failure, nothing changes.
+// Fields that the text lacks keep their values, except that optional ones become empty. On failure, nothing
+// changes.
 void DeserializeJson(IServiceLocator& locator, std::string_view text, any_struct_t& structure);
 template <Serializable T>
 void DeserializeJson(IServiceLocator& locator, std::string_view text, T& structure) {

@@ -1,4 +1,4 @@
-// The product's language, as set by the installation.
+// The product's current language.
 #pragma once
 
 #include "tuva/object.h"

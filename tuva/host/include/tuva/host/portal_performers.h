@@ -20,7 +20,7 @@ struct IDeanonymizationPerformer : tuva::IObject {
                                  tuva::InterfacePtr<IOperationController>& controller) = 0;
 };
 
-// Creates performers that end the anonymous registration. The token remains valid for the next one.
+// Creates performers that end the anonymous registration. The token remains valid for the next registration.
 struct IDeanonymizationPerformerFactory : tuva::IObject {
     static constexpr tuva::InterfaceId kIid{0xC38A77F1};
     virtual tuva::result_t CreatePerformer(ITolkClient* client, std::string_view token,

@@ -10,7 +10,7 @@ struct QrCode {
     std::uint32_t validity = 0;
 };
 
-// One of these methods is called, on the portal's thread.
+// One of these methods is called, on the portal client's thread, unless the host stops first.
 struct IQrCodeReceiver : tuva::IObject {
     static constexpr tuva::InterfaceId kIid{0x8EB0FF5D};
     virtual tuva::result_t OnQrCode(const QrCode& code) = 0;

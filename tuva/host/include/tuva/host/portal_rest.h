@@ -37,7 +37,7 @@ struct RestResponse {
 struct IRestResponseCallback : tuva::IObject {
     static constexpr tuva::InterfaceId kIid{0x3ABE6A55};
     virtual tuva::result_t OnResponse(tuva::result_t result,
-                                      const RestResponse& response) = 0;  // 0 for any HTTP status
+                                      const RestResponse& response) = 0;  // `result` is 0 for any HTTP status
 };
 
 struct IRestClientAsync : tuva::IObject {

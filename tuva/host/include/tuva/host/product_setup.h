@@ -5,7 +5,8 @@
 
 namespace tuva {
 
-// The protection mode that allows two versions of the product side by side until the reboot.
+// The next types switch side-by-side mode: the running version's protection is off while a new version is
+// installed.
 struct ISideBySideSwitchCallback : IObject {
     // `result` is 0x80000051 if the switch was canceled.
     virtual result_t OnSwitched(result_t result, bool hasIgnoredErrors) = 0;

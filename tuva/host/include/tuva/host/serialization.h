@@ -47,7 +47,8 @@ struct IStorageSerializer2 : IObject {
     static constexpr InterfaceId kIid{0x7CC64BFF};
     virtual result_t Serialize(anydescrptr_t structure, IStorage* storage,
                                SerializationError* error = nullptr) = 0;
-    // Fields that the storage lacks keep their values. On failure, nothing changes.
+    // Fields that the storage lacks keep their values, except that optional ones become empty. On failure,
+    // nothing changes.
     virtual result_t Deserialize(any_struct_t& structure, IStorage* storage,
                                  SerializationError* error = nullptr) = 0;
 };

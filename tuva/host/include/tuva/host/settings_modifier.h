@@ -9,7 +9,7 @@ namespace tuva {
 
 inline constexpr std::uint32_t kChangedByUser = 1;
 
-// `change` runs before the function returns. The result is stored if `change` returns 0 or void.
+// `change` runs before the function returns. If it returns 0 or void, the changed settings are stored.
 template <Serializable Settings, class Change>
 result_t ModifyServiceSettings(IServiceManager& manager, ClassId service, Change change,
                                std::uint32_t initiator = kChangedByUser) {

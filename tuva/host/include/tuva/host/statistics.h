@@ -47,7 +47,7 @@ struct IStatisticsStreamFilter : IObject {
     virtual result_t GetFilter(std::u16string_view streamId, string16_t& filter) = 0;
 };
 
-// Returns the record of this type, serialized, to accompany statistics.
+// Provides the serialized records that accompany statistics, by their type.
 struct IStatisticInfoProvider : IObject {
     static constexpr InterfaceId kIid{0x0F0B6C98};
     virtual result_t GetInfo(SerId id, vector_t<std::uint8_t>& bytes) = 0;

@@ -13,7 +13,7 @@ struct IStorage : IObject {
     // the end.
     virtual result_t GetNode(std::string_view name, InterfacePtr<IStorage>& node) = 0;
     virtual result_t GetNode(std::uint32_t index, InterfacePtr<IStorage>& node) = 0;
-    // Opens the node if it exists.
+    // Opens the node if it exists. In XML documents, always adds a new one.
     virtual result_t AppendNode(std::string_view name, InterfacePtr<IStorage>& node) = 0;
     virtual result_t RemoveNode(std::string_view name) = 0;  // with its subtree
     virtual result_t GetNodesCount(std::uint32_t& count) = 0;
@@ -91,7 +91,7 @@ struct IUpdatableSettingsSource : IObject {
     virtual result_t GetSettings(InterfacePtr<IStorage>& settings) = 0;
 };
 
-// Secure storage for small values, identified by numbers.
+// Storage for small values, identified by numbers. This host doesn't encrypt them.
 struct INumberedValueStore : IObject {
     static constexpr InterfaceId kIid{0xC4A51CDE};
     virtual result_t Get(std::uint32_t number, vector_t<std::uint8_t>& bytes) = 0;

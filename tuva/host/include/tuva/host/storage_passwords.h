@@ -7,7 +7,8 @@
 
 namespace tuva::storage {
 
-// Replaces all values with "assword" in their name or in the name of a node above them. Throws on failure.
+// Replaces all values with "assword" in their name or in the name of a node between them and `node`. Throws
+// on failure.
 void ReplacePasswords(IStorage& node, const std::function<variant_t(const variant_t& password)>& replacement);
 
 }  // namespace tuva::storage

@@ -14,8 +14,8 @@ result_t ClearChildNodes(IStorage& node);
 // Copies all values and child nodes. Other contents of the destination remain. After a failure, the part
 // already copied remains, too.
 //
-// Returns 0x8000005E if a name is a number beyond the source's indexes, because it could be mistaken for an
-// index.
+// Returns 0x8000005E if a name is a number, unless the number is below the count of values and child nodes in
+// the same node.
 result_t CopyStorageTree(IStorage& source, IStorage& destination);
 
 }  // namespace tuva::storage

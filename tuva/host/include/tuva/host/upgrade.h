@@ -16,7 +16,7 @@ struct IPersistentStorageUpgrader : IObject {
     virtual result_t Upgrade(IPersistentDataSet* before, IPersistentDataSet* now) = 0;
 };
 
-// Service settings. Returns 0x8000004C for services without settings.
+// Service settings. Reading those of a service without settings returns 0x8000004C.
 struct ISettingsStore : IObject {
     virtual result_t GetServiceSettings(ClassId service, any_struct_t& settings) = 0;
     virtual result_t SetServiceSettings(ClassId service, anydescrptr_t settings) = 0;

@@ -15,7 +15,7 @@ enum class ConnectionState : std::uint32_t {
     Reconnecting = 1,  // the tunnel was lost
     Connected = 2,
     Disconnected = 3,
-    TrafficLeakPrevention = 4,  // no tunnel, and all other traffic is blocked
+    TrafficLeakPrevention = 4,  // no tunnel, and Internet traffic is blocked
 };
 
 constexpr bool IsConnected(ConnectionState state) {
@@ -256,7 +256,7 @@ using ProviderSettingsList = tuva::vector_t<ProviderSettings>;
 
 namespace tuva {
 
-// Receives one answer: the client calls exactly one of the two methods, once.
+// Receives one answer: the client calls exactly one of the two methods, once, unless the request is canceled.
 template <class Answer, InterfaceId Id>
 struct IVpnResultSink : IObject {
     static constexpr InterfaceId kIid = Id;

@@ -35,7 +35,7 @@ DateTime GetInstallTime(IEnvironment* environment);
 
 // Uses the environment of the process. Returns 1 if the text remains unchanged.
 result_t ExpandEnvironmentStrings(std::u16string_view text, string16_t& expanded);
-// Replaces each %NAME% in the text. Returns 1 if one of them remains.
+// Replaces each %NAME% in the text. Returns 1 if one of them or a single percent sign remains.
 result_t ExpandEnvironmentReferences(string16_t& text);
 
 }  // namespace tuva

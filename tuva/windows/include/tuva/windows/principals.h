@@ -31,7 +31,8 @@ result_t GetPrincipalName(const PrincipalId& sid, string16_t& name, winapi::SID_
 result_t ConvertPrincipalIdToString(const PrincipalId& sid, string16_t& text);
 result_t SidToString(const PrincipalId& sid, string8_t& text);
 
-// Returns the beginning of the SIDs of all local users, which differs between computers. Throws on failure.
+// Returns the beginning of the SIDs of all local users, which differs between computers. Throws if Windows
+// doesn't return it. Returns an empty text if it can't be converted.
 string8_t GetMachineDomainSid();
 
 using AclPtr = windows::LocalPtr<winapi::ACL>;

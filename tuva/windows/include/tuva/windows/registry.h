@@ -49,7 +49,7 @@ struct RegValue {
 };
 winapi::LSTATUS ReadRegistryValue(winapi::HKEY key, std::u16string_view name, RegValue& value);
 
-// These functions accept only REG_SZ and REG_DWORD, and return Windows errors: 1629 for other types.
+// These functions accept only REG_SZ and REG_DWORD, and return Windows errors: 1629 or 234 for other types.
 winapi::LSTATUS QueryRegistryValue(winapi::HKEY key, std::u16string_view name, string16_t& text);
 winapi::LSTATUS QueryRegistryDword(winapi::HKEY key, std::u16string_view name, std::uint32_t& number);
 

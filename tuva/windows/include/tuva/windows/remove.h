@@ -25,7 +25,7 @@ result_t RemoveAll(std::u16string_view path);
 result_t RemoveWhateverIsAt(std::u16string_view path);  // also removes files
 
 // Removes the files and links below `folder` that the filter accepts, and then folders that it accepts or
-// that contained such files, unless anything is left in them. Never removes `folder` itself. The filter
+// that contained such files, unless a file or link is left in them. Never removes `folder` itself. The filter
 // receives full paths, also of folders.
 result_t RemoveDirectoryContent(ITracer* tracer, std::u16string_view folder,
                                 const std::function<bool(std::u16string_view path)>& filter);

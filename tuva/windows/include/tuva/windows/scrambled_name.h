@@ -1,4 +1,4 @@
-// Creates names that differ between computers.
+// Creates names that depend on the computer.
 #pragma once
 
 #include "tuva/string.h"

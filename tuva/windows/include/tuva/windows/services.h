@@ -38,7 +38,7 @@ private:
 enum class ServiceState : std::uint32_t {
     NotInstalled = 0,
     Unknown = 1,  // the service can't be opened
-    Stopped = 2,  // also: paused, pausing, or continuing
+    Stopped = 2,  // also: paused, pausing, continuing, or a failed query
     StartPending = 3,
     Running = 4,
     StopPending = 5,

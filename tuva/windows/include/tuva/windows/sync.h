@@ -22,8 +22,8 @@ public:
 class Event : public WaitableHandle {
 public:
     result_t Create(bool autoReset);
-    // Creates or opens an event that programs share. Returns 1 if it exists. Without full access, the program
-    // can only wait for it.
+    // Creates or opens an event that programs share. Returns 1 if it already existed. Without full access,
+    // the program can only wait for it.
     result_t CreateOrOpen(std::u16string_view name, bool autoReset,
                           const winapi::SECURITY_ATTRIBUTES* attributes);
     result_t Set() const;

@@ -57,8 +57,8 @@ bool IsAdministratorsMember(const AccessToken& token);
 
 // Creates a token that can start processes. `duplicate` must be empty, and remains empty on failure.
 bool DuplicateMaximumAllowedToken(ITracer* tracer, const AccessToken& token, AccessToken& duplicate);
-// Does the same with full administrator rights, even if `token` has limited ones. Returns false for other
-// users.
+// Does the same with full administrator rights, even if `token` has limited ones. Returns false if the user
+// isn't an administrator.
 bool GetAdministratorToken(ITracer* tracer, const AccessToken& token, AccessToken& administrator);
 
 // Stops impersonation until the end of the scope, and then restores it. If that fails, ends the process,

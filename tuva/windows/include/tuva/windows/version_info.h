@@ -28,7 +28,7 @@ result_t GetFileVersion(std::u16string_view path, Version& version);
 result_t GetFixedProductVersion(std::u16string_view path, Version& version);  // the numeric one
 // Gets the product version, which can be any text, or else the file version. Empty if both are missing.
 result_t GetProductVersion(std::u16string_view path, string8_t& version);
-// Returns a text such as "CompanyName". Empty if it is missing.
+// Returns the US English text with this name, such as "CompanyName". Empty if it is missing.
 string16_t GetVersionResourceText(std::u16string_view path, std::u16string_view name);
 
 enum class VersionInfoField : std::uint32_t {
