@@ -286,7 +286,8 @@ bool InfraRequests::Cancel(Request& request) {
     const auto scheduler = std::move(request.scheduler);
     const auto patience = std::move(request.patience);
     const auto unanswered = std::exchange(request.unanswered, {});
-    const bool wasInFlight = std::exchange(request.isInFlight, false);
+    const bool wasAwaited =
+        std::exchange(request.isInFlight, false) || (scheduler && scheduler->HasAttempts());
     lock.unlock();  // a running retry needs the lock
 
     if (scheduler) scheduler->Stop();
@@ -294,11 +295,13 @@ bool InfraRequests::Cancel(Request& request) {
         const result_t result = operation->Cancel();
         TUVA_TRACE(tracer(), 700) << "Cancel request, rc: " << result;
     }
-    return wasInFlight;
+    return wasAwaited;
 }
 
 void InfraRequests::Cancel(Kinds kinds) {
-    for (Request* request : Select(kinds)) Cancel(*request);
+    for (Request* request : Select(kinds))
+        if (Cancel(*request) && !IsStopping())
+            Publish(request->kind, tuva::eOperationCancelled, /*retryScheduled=*/false);
 }
 
 void InfraRequests::CancelForStop(Kinds kinds) {

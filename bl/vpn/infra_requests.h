@@ -36,7 +36,8 @@ public:
     void Block(std::uint32_t reasons) { blockReasons_ |= reasons; }
     bool RemoveBlock(std::uint32_t reasons) { return blockReasons_.fetch_and(~reasons) & reasons; }
 
-    // These functions follow the order of `kinds`. `Cancel` waits for a running retry.
+    // These functions follow the order of `kinds`. `Cancel` waits for a running retry, and reports canceled
+    // requests as failed, because callers may be waiting for an answer.
     void Cancel(Kinds kinds);
     // First lets a current answer reach its subscribers. Afterwards nothing is sent or delivered.
     void CancelForStop(Kinds kinds);
@@ -66,7 +67,7 @@ private:
     void Fail(Request& request, Ticket ticket, tuva::result_t error);
     void CreateScheduler(Request& request);
     void Repeat(Request& request);
-    bool Cancel(Request& request);  // returns whether it was in flight
+    bool Cancel(Request& request);  // returns whether an answer was expected
     void Publish(Kind kind, tuva::result_t error, bool retryScheduled);
 
     VpnClientFacade& facade_;

@@ -135,6 +135,14 @@ TEST_F(VpnWithoutProviderTest, UsesTheProviderWithTheAcceptedStatementUntilTheSe
     EXPECT_EQ(Blocked(), "AmneziaWG:");
 }
 
+TEST_F(VpnWithoutProviderTest, UsesTheDefaultWhenADisabledProviderCancelsTheRequest) {
+    HoldProviders();
+    Start();
+    RunAndWait("connect");
+    for (const char* line : {"vpn knownProblem 4", "vpn drop", "clock +5s"}) Run(line);
+    EXPECT_THAT(Run("features"), HasSubstr("KillSwitch: enabled\n"));
+}
+
 TEST_F(VpnConnectionTest, ChangesOnlyTheNamedSetting) {
     EXPECT_EQ(Run("set location.profile Streaming"), "location.profile = \"Streaming\"\n");
     EXPECT_EQ(Run("set location.location us"), "location.location = \"us\"\n");
