@@ -147,7 +147,8 @@ private:
     // Called if the tunnel can't be rebuilt without the kill switch. A tunnel that is up stays, because it
     // blocks nothing.
     void EndBlock() {
-        if (!IsTunnelOtherThan(false) || IsConnected(Tunnel().state)) return;
+        const ConnectionState state = Tunnel().state;
+        if (!IsTunnelOtherThan(false) || IsConnected(state) || state == ConnectionState::Connecting) return;
         std::ignore = TUVA_TRY(tracer(), Get<IVpnConnectionController>().Disconnect(
                                              {.actionReason = ConnectionScenario::ClientRequest}));
     }
