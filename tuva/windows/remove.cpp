@@ -92,17 +92,25 @@ result_t RemoveAll(std::u16string_view path) {
     std::uint32_t attributes;
     if (Succeeded(GetFileAttributes(path, attributes)) && (attributes & winapi::FILE_ATTRIBUTE_REPARSE_POINT))
         return Delete(path);
-    {
+    // Without recursion: users can nest folders deeper than the stack.
+    std::vector<string16_t> folders{string16_t(path)};
+    for (std::size_t i = 0; i < folders.size(); ++i) {
+        const string16_t folder = folders[i];
         FindHandle entry;
-        result_t found = entry.FindFirst(path);
-        if (Failed(found)) return found;
+        result_t found = entry.FindFirst(folder);
+        if (Failed(found) && i == 0) return found;
         for (; found == sOk; found = entry.FindNext()) {
             const string16_t name = entry.GetFileName();
             if (IsDots(name)) continue;
-            const string16_t below = JoinPath(path, name);
-            std::ignore = entry.IsFile() ? Delete(below) : RemoveAll(below);
+            string16_t below = JoinPath(folder, name);
+            if (entry.IsFolder()) {
+                folders.push_back(std::move(below));
+            } else {
+                std::ignore = Delete(below);
+            }
         }
     }
+    for (; folders.size() > 1; folders.pop_back()) std::ignore = Delete(folders.back());
     return Delete(path);
 }
 

@@ -1,5 +1,7 @@
 #include "tuva/windows/remove.h"
 
+#include <pthread.h>
+
 #include <filesystem>
 #include <set>
 
@@ -100,6 +102,23 @@ TEST_F(RemoveTest, DeletesNothingBehindALinkThatReplacesTheFolder) {
         for (const char16_t* kept : {u"C:\\Outside\\kept.txt", u"C:\\Outside\\folder\\kept.txt"})
             EXPECT_TRUE(machine.files().Exists(kept));
     }
+}
+
+TEST_F(RemoveTest, RemovesFoldersThatAreNestedDeeperThanTheStack) {
+    std::filesystem::path deepest = machine.files().NativePath(u"C:\\R");
+    for (int level = 0; level < 200; ++level) deepest /= "a";
+    std::filesystem::create_directories(deepest);
+    pthread_attr_t attributes;
+    pthread_attr_init(&attributes);
+    pthread_attr_setstacksize(&attributes, 128 << 10);
+    pthread_t thread;
+    const auto remove = [](void*) -> void* {
+        EXPECT_EQ(RemoveAll(u"C:\\R"), sOk);
+        return nullptr;
+    };
+    ASSERT_EQ(pthread_create(&thread, &attributes, remove, nullptr), 0);
+    pthread_join(thread, nullptr);
+    EXPECT_FALSE(machine.files().Exists(u"C:\\R"));
 }
 
 }  // namespace
