@@ -139,7 +139,9 @@ private:
         const Handle above = MakeAndHoldFolder(GetParentPath(folderPath));
         const result_t removed = RemoveWhateverIsAt(folderPath);
         TUVA_TRACE(tracer(), 700) << "Removed folder " << folderPath << " with code " << removed;
-        tuva::Check(CreateDirectories(folderPath));
+        // Fails if the folder is still there: another user could own it.
+        if (!winapi::CreateDirectoryW(folderPath.c_str(), nullptr))
+            throw tuva::ResultCodeException(tuva::windows::ResultCodeFromLastError());
         Handle pathHandle;
         tuva::Check(TUVA_TRY(tracer(), OpenExistingFolderWithoutLinks(folderPath, pathHandle)));
         TryGrantAccess(tracer(), folderPath, pathHandle, user);

@@ -4,6 +4,8 @@
 #include "testing/product/product_test.h"
 #include "tuva/text.h"
 #include "tuva/windows/file.h"
+#include "tuva/windows/filesystem.h"
+#include "winapi/files.h"
 #include "winapi/http_server.h"
 #include "winapi/machine/accounts.h"
 #include "winapi/machine/files.h"
@@ -83,6 +85,21 @@ TEST_F(UserResourcesTest, CreatesAPrivateWebViewFolderForEachUser) {
     EXPECT_TRUE(files.Exists(hers + u"\\cookies"));
     Stop();
     EXPECT_FALSE(files.Exists(hers));
+}
+
+TEST_F(UserResourcesTest, GivesNobodyAFolderThatAnotherUserKeeps) {
+    Start();
+    const string16_t his = FolderOf(u"User");
+    tuva::windows::Handle kept;
+    machine.accounts().RunAs(u"Ann", [&] {
+        EXPECT_EQ(tuva::filesystem::CreateDirectories(his), sOk);
+        kept = tuva::windows::Handle(winapi::CreateFileW((his + u"\\x").c_str(), winapi::GENERIC_WRITE, 0,
+                                                         nullptr, winapi::CREATE_NEW, 0, {}));
+    });
+    EXPECT_TRUE(Failed(AskForFolder(u"User")));
+    std::ignore = kept.Close();
+    EXPECT_EQ(AskForFolder(u"User"), sOk);
+    EXPECT_NE(files.SecurityOf(his).owner, machine.accounts().Find(u"Ann")->sid);
 }
 
 TEST_F(UserResourcesTest, NeverFollowsLinksOutOfTheWebViewFolder) {
