@@ -13,8 +13,6 @@ namespace {
 
 using tolk::facade::DovFacadeParameters;
 
-// A file in it assigns the installation to an account, so users have no access.
-constexpr char16_t kRegistrationFolder[] = u"C:\\ProgramData\\NorvaneLab\\Tolk";
 constexpr Variable kVariables[] = {{u"TolkSharedData", kRegistrationFolder}};
 
 void Install() {

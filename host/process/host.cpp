@@ -64,7 +64,8 @@ void Host::Install() {
     winapi::Files& files = winapi::Machine::Current().files();
     // Before the first installation, any user could have put files there that the service would trust.
     if (!files.Exists(kProductFolder))
-        for (const char16_t* folder : {kCompanyDataRoot, kDataRoot, kDataFolder}) RemoveFolderOfUser(folder);
+        for (const char16_t* folder : {kCompanyDataRoot, kDataRoot, kDataFolder, kRegistrationFolder})
+            RemoveFolderOfUser(folder);
     files.MakeFolder(kProductFolder);
     InstallFolder(kDataRoot, Readers::Users);  // user interfaces use it to detect each other
     InstallFolder(kDataFolder, Readers::Administrators);

@@ -167,6 +167,19 @@ TEST_F(InstallationTest, IgnoresDataThatAUserCreatedBeforeTheFirstStart) {
     EXPECT_THAT(Run("locale"), HasSubstr("language is de"));
 }
 
+TEST_F(InstallationTest, IgnoresARegistrationThatAUserCreatedBeforeTheFirstStart) {
+    machine.files().MakeFolder(kCompanyDataRoot);  // by another product of the vendor
+    const std::u16string folder = PathIn(kCompanyDataRoot, u"Tolk");
+    machine.accounts().RunAs(u"User", [&] { EXPECT_EQ(tuva::filesystem::CreateDirectories(folder), sOk); });
+    const tuva::string16_t file(PathIn(folder, u"tolk_agent.bin"));
+    EXPECT_EQ(SaveStore(file, R"({"login":"eve","userId":"6F1D2C3B-8A47-4E59-9B60-71C2D3E4F5A6",)"
+                              R"("ownerId":"eve","anonymous":false})"),
+              sOk);
+    EXPECT_TRUE(ForgetStores(file));
+    Start();
+    EXPECT_THAT(Run("portal"), HasSubstr("not signed in"));
+}
+
 TEST_F(InstallationTest, UpdatesHostsOnlyWithTheLicenseAgreement) {
     Start();
     tuva::InterfacePtr<vesp::IVpnServicesData> data;

@@ -13,6 +13,8 @@ inline constexpr char16_t kServiceName[] = u"qmx";
 
 inline constexpr char16_t kProductFolder[] = u"C:\\Program Files\\Product";
 inline constexpr char16_t kCompanyDataRoot[] = u"C:\\ProgramData\\NorvaneLab";
+// A file in it assigns the installation to an account, so users have no access.
+inline constexpr char16_t kRegistrationFolder[] = u"C:\\ProgramData\\NorvaneLab\\Tolk";
 inline constexpr char16_t kDataRoot[] = u"C:\\ProgramData\\NorvaneLab\\QMX21.26";
 inline constexpr char16_t kDataFolder[] = u"C:\\ProgramData\\NorvaneLab\\QMX21.26\\Data";
 inline constexpr char16_t kStoragesName[] = u"Storage";  // in kDataFolder, created after the installation
