@@ -4,6 +4,7 @@
 
 #include "tuva/letter_case.h"
 #include "tuva/text.h"
+#include "tuva/utf8.h"
 
 namespace ost {
 namespace {
@@ -97,12 +98,7 @@ error_t String::ReplaceAll(std::u16string_view from, std::u16string_view to) {
 }
 
 String& String::operator+=(std::string_view utf8) {
-    tuva::string16_t converted;
-    // Text that isn't UTF-8 is converted byte by byte, so that nothing is lost.
-    if (Failed(tuva::text::Utf8ToUtf16(utf8, converted)))
-        std::transform(utf8.begin(), utf8.end(), std::back_inserter(converted),
-                       [](char byte) { return static_cast<unsigned char>(byte); });
-    append(converted);
+    append(tuva::text::DecodeUtf8OrBytes(utf8));
     return *this;
 }
 

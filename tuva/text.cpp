@@ -83,6 +83,13 @@ result_t Utf8ToUtf16(std::string_view text, string16_t& out) {
     return sOk;
 }
 
+string16_t DecodeUtf8OrBytes(std::string_view text) {
+    string16_t decoded;
+    if (Failed(Utf8ToUtf16(text, decoded)))
+        for (const unsigned char byte : text) decoded += byte;
+    return decoded;
+}
+
 SecureVector<char16_t> DecodeUtf8Leniently(std::string_view bytes) {
     SecureVector<char16_t> units;
     units.reserve(bytes.size());

@@ -4,7 +4,7 @@
 #include "bl/network/hosts_file.h"
 #include "site_lists.h"
 #include "tuva/letter_case.h"
-#include "tuva/text.h"
+#include "tuva/utf8.h"
 #include "tuva/windows/environment.h"
 #include "tuva/windows/file.h"
 #include "tuva/windows/filesystem.h"
@@ -108,9 +108,7 @@ private:
         for (std::string_view left = content; !left.empty();) {
             const std::string_view bytes = left.substr(0, std::min(left.find('\n'), left.size() - 1) + 1);
             left.remove_prefix(bytes.size());
-            string16_t line;
-            const result_t decoded = tuva::text::Utf8ToUtf16(bytes, line);
-            if (Failed(decoded)) TUVA_TRACE(tracer(), 300) << "Record skipped, " << decoded;
+            string16_t line = tuva::text::DecodeUtf8OrBytes(bytes);
             if (isBad(ParseHostsLine(line))) {
                 findings.badLines.push_back(std::move(line));
             } else {

@@ -2,7 +2,6 @@
 
 #include <cstdio>
 
-#include "tuva/text.h"
 #include "tuva/utf8.h"
 
 namespace bl::wifi {
@@ -19,11 +18,7 @@ tuva::vector_t<std::uint8_t> BssidBytes(const WlanConnectionInfo& connection) {
 }
 
 tuva::string16_t GetSsidText(const WlanConnectionInfo& connection) {
-    const std::string_view bytes = SsidBytes(connection);
-    tuva::string16_t text;
-    if (Succeeded(tuva::text::Utf8ToUtf16(bytes, text))) return text;
-    for (const unsigned char byte : bytes) text += byte;
-    return text;
+    return tuva::text::DecodeUtf8OrBytes(SsidBytes(connection));
 }
 
 tuva::string16_t SsidToText(const WlanConnectionInfo& connection) {

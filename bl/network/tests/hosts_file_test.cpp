@@ -1,7 +1,7 @@
 #include "bl/network/hosts_file.h"
 
 #include "threads/fixtures.h"
-#include "tuva/text.h"
+#include "tuva/utf8.h"
 
 namespace bl::network {
 namespace {
@@ -40,7 +40,8 @@ TEST_F(HostsFileTest, RemovesOnlyLinesThatRedirectTheVendorsSites) {
         {"1.2.3.4 \r\n", false},
         {"1.2.3.4 /\n", false},
         {"\n", false},
-        {"1.2.3.4 plain.example # \xFF\xFE\n", false},
+        {"1.2.3.4 plain.example # f\xFCr mich\n", true},  // not UTF-8
+        {"1.2.3.4 other.test # f\xFCr mich\n", false},
         {"\0\x01 \0\n"s, false},
     };
     for (const auto& [last, lastIsBad] : {std::pair("1 plain.example", true), {"1 other.test", false}}) {
@@ -48,7 +49,7 @@ TEST_F(HostsFileTest, RemovesOnlyLinesThatRedirectTheVendorsSites) {
         tuva::vector_t<tuva::string16_t> expected;
         const auto add = [&](const std::string& line, bool isBad) {
             all += line;
-            if (isBad) expected.push_back(tuva::text::Cast<tuva::string16_t>(line));
+            if (isBad) expected.push_back(tuva::text::DecodeUtf8OrBytes(line));
             if (!isBad) rest += line;
         };
         for (const auto& [line, isBad] : lines) add(line, isBad);
