@@ -280,12 +280,13 @@ private:
         if (field == fields.end()) return tuva::eNotFound;
         if (field->flags & ~tuva::kOptionalField) return tuva::eInvalidType;  // not a single value
 
-        const auto member = std::make_shared<Node>();
-        member->Add(name, flag.value);
-        const auto storage =
-            OpenStorage(std::make_shared<Document>(member, Document::Kind::Text, nullptr, nullptr));
-        return services_->serializers_.As<tuva::IStructureXmlSerializer>()->Deserialize(settings,
-                                                                                        storage.get());
+        // Optional members that the storage lacks would become empty, so it contains the whole record.
+        const auto storage = OpenStorage(
+            std::make_shared<Document>(std::make_shared<Node>(), Document::Kind::Text, nullptr, nullptr));
+        const auto serializer = services_->serializers_.As<tuva::IStructureXmlSerializer>();
+        tuva::Check(serializer->Serialize(settings.view(), storage.get()));
+        tuva::Check(storage->SetValue(name, flag.value));
+        return serializer->Deserialize(settings, storage.get());
     }
 
     const tuva::InterfacePtr<ServiceManager> services_;

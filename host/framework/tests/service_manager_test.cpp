@@ -20,13 +20,8 @@ using tuva::result_t;
 struct Settings {
     bool enabled = true;
     tuva::string16_t server;
-
-    static constexpr tuva::SerId kSerId{0x51};
-    static constexpr char kSerName[] = "Settings";
-    static constexpr auto Fields() {
-        return tuva::Fields(tuva::Field{"enabled", &Settings::enabled},
-                            tuva::Field{"server", &Settings::server});
-    }
+    std::optional<std::uint32_t> days = {}, limit = {};
+    TUVA_RECORD(Settings, 0x51, enabled, server, days, limit)
 };
 
 struct Sink final : tuva::Implements<tuva::ISettingsChangedEvent> {
@@ -140,10 +135,14 @@ TEST_F(ServiceManagerTest, SetsTheRecordMembersThatFlagsName) {
         EXPECT_EQ(transaction->Commit(), tuva::sOk);
         return result;
     };
-    EXPECT_EQ(set(kVpn, {{u"enabled", u"false"}, {u"server", u"flagged"}}), tuva::sOk);
+    EXPECT_EQ(
+        set(kVpn, {{u"enabled", u"false"}, {u"server", u"flagged"}, {u"days", u"30"}, {u"limit", u"5"}}),
+        tuva::sOk);
     any_struct_t settings;
     EXPECT_EQ(manager->GetServiceSettings(u"Vpn", settings), tuva::sOk);
     EXPECT_FALSE(Cast<Settings>(settings).enabled);
+    EXPECT_EQ(Cast<Settings>(settings).days, 30);
+    EXPECT_EQ(Cast<Settings>(settings).limit, 5);
 
     EXPECT_EQ(set(kVpn, {{u"unknown", u"1"}, {u"server", u"next"}}), tuva::eNotFound);
     EXPECT_TRUE(Failed(set(kVpn, {{u"enabled", u"perhaps"}})));
