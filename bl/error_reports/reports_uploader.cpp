@@ -159,7 +159,9 @@ result_t ErrorReportsUploader::Transfer(
 }
 
 void ErrorReportsUploader::Cancel() {
-    Update([](State& state) { state.cancelled = true; });
+    Update([&](State& state) {
+        if (!std::exchange(state.cancelled, true)) TUVA_TRACE(tracer_.get(), 700) << "Cancel uploading";
+    });
 }
 
 bool ErrorReportsUploader::IsCancelled() const {

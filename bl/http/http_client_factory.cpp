@@ -17,7 +17,7 @@ public:
 
     result_t VerifyServerCertificate(tuva::IObject*, std::u16string_view url, const CertificateChain& chain,
                                      bool& trusted) override {
-        TUVA_TRACE(tracer(), 700) << "Checking SSL certificate of " << tuva::network::ServerOf(url);
+        TUVA_TRACE(tracer(), 700) << "Checking SSL certificate for url " << tuva::network::ServerOf(url);
         trusted = false;
         return tuva::Guarded(tracer(), [&] { trusted = IsTrusted(url, chain); });
     }

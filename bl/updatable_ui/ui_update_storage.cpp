@@ -11,6 +11,7 @@
 #include "tuva/host/json.h"
 #include "tuva/letter_case.h"
 #include "tuva/outside_name.h"
+#include "tuva/text.h"
 #include "tuva/windows/directory.h"
 #include "tuva/windows/environment.h"
 #include "tuva/windows/file.h"
@@ -168,6 +169,8 @@ result_t UiUpdateStorage::ReadIndex(std::string_view checksum, UpdateIndex& inde
 
 result_t UiUpdateStorage::ParseIndex(UpdateIndex& index) const {
     const auto staysBelow = [](const EntryFileInfo& file) { return StaysBelow(file.filename); };
+    const string8_t failure =
+        tuva::text::Utf16ToUtf8(u"Failed to deserialize index from " + indexFile() + u": ");
     return tuva::Guarded(
         tracer(),
         [&] {
@@ -186,7 +189,7 @@ result_t UiUpdateStorage::ParseIndex(UpdateIndex& index) const {
                 throw tuva::InvalidArgumentException(u"a file lies outside of the product's folder");
             index = std::move(read);
         },
-        "Failed to read the index: ");
+        failure.c_str());
 }
 
 result_t UiUpdateStorage::VerifyFiles(std::u16string_view folder,

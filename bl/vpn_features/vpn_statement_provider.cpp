@@ -84,7 +84,8 @@ private:
         for (const VpnProvider vpnProvider : GetSupportedVpnProviders()) {
             if (StatementIdOf(vpnProvider) == StatementIdOf(provider_)) continue;
             const result_t result =
-                TUVA_TRY(tracer(), RevokeStatementAcceptance(agreementsService, vpnProvider, all));
+                TraceFailure(tracer(), RevokeStatementAcceptance(agreementsService, vpnProvider, all),
+                             "RevokeStatementAcceptance(agreementsService, vpnProvider)");
             if (Failed(result)) return result;
         }
         return tuva::sOk;

@@ -87,9 +87,9 @@ TEST_F(HttpTest, FollowsRedirectsAndReportsDownloadProgress) {
     EXPECT_TRUE(std::string(body) ==
                 std::string(10'000, 'a') + std::string(10'000, 'b') + std::string(10'000, 'c'));
     EXPECT_FALSE(store.requests().at(0).headers.contains("authorization"));
-    EXPECT_THAT(Traces(),
-                AllOf(HasSubstr("Checking SSL certificate of my.norvane.example\n"),
-                      HasSubstr("Checking SSL certificate of store.example:8443\n"), Not(HasSubstr("hush"))));
+    EXPECT_THAT(Traces(), AllOf(HasSubstr("Checking SSL certificate for url my.norvane.example\n"),
+                                HasSubstr("Checking SSL certificate for url store.example:8443\n"),
+                                Not(HasSubstr("hush"))));
     EXPECT_EQ(Begin(u"https://my.norvane.example/none").get(),
               End(tuva::eUnspecifiedError, "text/plain", u"https://my.norvane.example/none"));
 }
