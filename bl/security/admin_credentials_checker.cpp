@@ -3,25 +3,13 @@
 #include "bl/core/package.h"
 #include "bl/crypto/operation.h"
 #include "bl/security/guess_brake.h"
+#include "tuva/windows/token.h"
 
 namespace bl::security {
 namespace {
 
 using namespace huxwend_common;
 using tuva::result_t;
-
-// Returns `sOk` if any principal matches, otherwise the last result.
-result_t IsPrivileged(tuva_facade::ISecurityContext& context) {
-    using enum tuva::security::WellKnownPrincipal;
-    result_t member = tuva::sFalse;
-    for (const auto kind : {LocalSystem, LocalService, Administrator, Administrators}) {
-        tuva_facade::PrincipalId principal;
-        member = GetWellKnownPrincipalSid(kind, principal);
-        if (Succeeded(member)) member = context.IsMemberOf(principal);
-        if (member == tuva::sOk) break;
-    }
-    return member;
-}
 
 class AdminCredentialsCheckerImpl final : public tuva::Implements<authentication::IAdminCredentialsChecker> {
 public:
@@ -51,7 +39,8 @@ private:
             "passwordToVerify.Cref(), false, securityContext.Ref())");
         if (loggedOn != tuva::sOk) return false;
 
-        const result_t privileged = IsPrivileged(*context);
+        const result_t privileged = tuva::windows::IsSystemServiceOrAdministrator(
+            [&](const auto& principal) { return context->IsMemberOf(principal); });
         tuva::Check(privileged);
         return TraceUnlessOk(tracer_.get(), privileged, "rc") == tuva::sOk;
     }

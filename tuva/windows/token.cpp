@@ -99,12 +99,17 @@ result_t IsTokenMemberOf(const security::PrincipalId& principal, const AccessTok
 }
 
 result_t IsSystemServiceOrAdministrator(const AccessToken& token) {
+    return IsSystemServiceOrAdministrator([&](const auto& sid) { return IsTokenMemberOf(sid, token); });
+}
+
+result_t IsSystemServiceOrAdministrator(
+    const std::function<result_t(const security::PrincipalId& principal)>& isMember) {
     using enum security::WellKnownPrincipal;
     result_t member = sFalse;
     for (const auto kind : {LocalSystem, LocalService, Administrator, Administrators}) {
         security::PrincipalId sid;
         member = GetWellKnownPrincipalSid(kind, sid);
-        if (Succeeded(member)) member = IsTokenMemberOf(sid, token);
+        if (Succeeded(member)) member = isMember(sid);
         if (member == sOk) break;
     }
     return member;

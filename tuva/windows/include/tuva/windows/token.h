@@ -1,6 +1,8 @@
 // Access tokens of threads and processes, and impersonation.
 #pragma once
 
+#include <functional>
+
 #include "tuva/windows/handle.h"
 #include "tuva/windows/principals.h"
 
@@ -46,8 +48,11 @@ result_t OpenProcessTokenById(std::uint32_t processId, AccessToken& token);
 // Returns 0 if the principal is the token's user or one of its groups, including deny-only groups, else 1.
 result_t IsTokenMemberOf(const security::PrincipalId& principal, const AccessToken& token);
 
-// Returns 0 for LocalSystem, LocalService, the machine's Administrator, and members of Administrators.
+// Both functions return 0 for LocalSystem, LocalService, the machine's Administrator, and members of
+// Administrators. `isMember` has the results of IsTokenMemberOf.
 result_t IsSystemServiceOrAdministrator(const AccessToken& token);
+result_t IsSystemServiceOrAdministrator(
+    const std::function<result_t(const security::PrincipalId& principal)>& isMember);
 // Also returns false if the process can't be queried.
 bool ProcessHasWellKnownSid(std::uint32_t processId, security::WellKnownPrincipal kind);
 
