@@ -214,8 +214,7 @@ HMODULE GetModuleHandleW(const WCHAR* name) {
     if (const DWORD error = Enter(__func__, View(name))) return Fail<HMODULE>(error);
     auto& store = Libraries();
     std::scoped_lock lock(store.mutex);
-    const HMODULE handle = store.Find(name ? View(name) : CurrentThread().process->path);
-    if (!name && handle == HMODULE{}) return store.AddModule(CurrentThread().process->path, {});
+    const HMODULE handle = store.Find(View(name));
     const Module* module = store.Find(handle);
     return module && module->loaded ? handle : Fail<HMODULE>(ERROR_MOD_NOT_FOUND);
 }

@@ -23,7 +23,7 @@ struct DumpServerProductDescription {
 DumpServerProductDescription DescribeProduct(std::u16string_view productVersion, std::u16string_view hotfix);
 
 //   <Config>
-//     <Product name="VESP" version="21.0-21.3">     the narrowest matching range counts
+//     <Product name="VESP" version="21.0-21.3">     the highest matching start counts, then the lowest end
 //       <Report type="product">                     or "bsod", or "setup"
 //         <Server url="https://a.example/" chance="1"/>
 //         <Server url="https://b.example/" chance="3"/>

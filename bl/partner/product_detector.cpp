@@ -140,7 +140,7 @@ private:
         InstallState& state = Cached(product);
         if (state == Invalid) {
             state = ComputeState(product);
-            TUVA_TRACE(tracer(), 700) << "" << product << " state is " << state;
+            TUVA_TRACE(tracer(), 700) << product << " state is " << state;
         }
         return state;
     }
@@ -164,7 +164,7 @@ private:
     }
 
     void OnProductKeyChanged(id product) {
-        TUVA_TRACE(tracer(), 700) << "" << product << " change detected!";
+        TUVA_TRACE(tracer(), 700) << product << " change detected!";
         const InstallState state = ComputeState(product);
         toAnnounce_.emplace_back(product, state);
         if (std::exchange(Cached(product), state) != NotInstalled || state == NotInstalled) return;

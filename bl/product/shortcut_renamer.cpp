@@ -13,8 +13,6 @@ namespace fs = tuva::filesystem;
 using tuva::result_t;
 using tuva::string16_t;
 
-namespace {}  // namespace
-
 ShortcutRenamer::ShortcutRenamer(const product_platform::LogicBase& logic, std::string_view section)
     : locator_(logic.context().locator),
       tracer_(logic.tracer()),

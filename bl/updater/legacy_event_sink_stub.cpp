@@ -18,8 +18,7 @@ public:
 
     result_t SendEvent(const LegacyEvent& event, const LegacyEventData& data) override {
         // Doesn't use Fire, because a subscriber's exception must reach the sender.
-        for (SinkList::PlainWalk walk(subscribers_); tuva::IObject* sink = walk.Next();)
-            std::ignore = static_cast<ILegacyEventSinkStubEvents*>(sink)->OnEvent(event, data);
+        subscribers_.ForEach([&](auto& subscriber) { std::ignore = subscriber.OnEvent(event, data); });
 
         LegacyEventView view;
         for (const auto typed = Snapshot(); const auto& [type, sink] : *typed) {
@@ -50,7 +49,6 @@ public:
     }
 
 private:
-    using SinkList = tuva::detail::SinkList;
     using TypedSinks = std::vector<std::pair<tuva::SerId, tuva::InterfacePtr<ILegacyTypedEventSink>>>;
 
     std::shared_ptr<const TypedSinks> Snapshot() {
@@ -78,7 +76,7 @@ private:
 
     const tuva::InterfacePtr<tuva::IMetaInfoProvider> metaInfo_ =
         tuva::Get<tuva::IMetaInfoProvider>(*context().locator);
-    SinkList subscribers_;
+    tuva::PlainEventList<ILegacyEventSinkStubEvents> subscribers_;
     // Guarded by `generalLock_`. Replaced as a whole, never modified.
     std::shared_ptr<const TypedSinks> typedSinks_ = std::make_shared<const TypedSinks>();
 };

@@ -281,9 +281,8 @@ public:
     // restarts.
     result_t OnProductSettingsChanged(const ost::Serializable& before,
                                       const ost::Serializable& now) override {
-        const auto *const old = ost::Cast<ost::cBLSettingsBase>(&before), *const current =
-                                                                              ost::Cast<ost::cBLSettingsBase>(
-                                                                                  &now);
+        const auto* const old = ost::Cast<ost::cBLSettingsBase>(&before);
+        const auto* const current = ost::Cast<ost::cBLSettingsBase>(&now);
         if (!old || !current || !old->selfProtection || current->selfProtection) return tuva::sOk;
         TUVA_TRACE(tracer(), 700) << "Self Protection disabled";
         selfProtection_ = false;

@@ -24,7 +24,7 @@ using tuva::result_t;
 namespace facade = vpn_client_facade;
 using Subscribers = tuva::EventSource<tuva::ISubscriptionTo<IKnownInfraProblemsProviderEvents>>;
 
-constexpr std::uint32_t Every1Hour = 3'600'000;
+constexpr std::uint32_t kCheckPeriodMs = 3'600'000;
 
 bool IsInLocation(std::optional<InfraProblem> problem) {
     return problem == InfraProblem::VpnNodeLocationUnavailableFromUserRegion ||
@@ -157,7 +157,7 @@ private:
         if (IsStopping()) return;  // the timer would never be canceled
         TUVA_TRACE(tracer(), 800) << "Schedule request infra problems";
         Try("Get<tuva::ITimer>()->SetRepeated(m_infraProblemsRequestRunnable, Every1Hour)",
-            [&] { return Get<tuva::ITimer>().SetRepeated(hourlyCheck_.get(), Every1Hour); });
+            [&] { return Get<tuva::ITimer>().SetRepeated(hourlyCheck_.get(), kCheckPeriodMs); });
     }
 
     void LiftBlock() {

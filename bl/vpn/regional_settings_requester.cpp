@@ -72,13 +72,16 @@ public:
         return Guarded([&] {
             const auto caller = AdmitCaller(tracer(), callback, controller);
             if (!caller) return tuva::eInvalidArgument;
-            Lock lock(generalLock_);
-            pending_.push_back(caller);
-            if (cache_) {
+            std::optional<RegionalSettings> cached;
+            {
+                std::scoped_lock lock(generalLock_);
+                cached = cache_;
+                if (!cached) pending_.push_back(caller);
+            }
+            if (cached) {
                 TUVA_TRACE(tracer(), 700) << "Return cache result";
-                CompletePending(*cache_, lock);
+                Complete({caller}, *cached);
             } else {
-                lock.unlock();
                 Request();
             }
             return tuva::sOk;
@@ -96,12 +99,14 @@ public:
         TUVA_TRACE(tracer(), 700) << "Request result received";
         return Guarded([&] {
             const RegionalSettings settings = Interpret(answer);
-            Lock lock(generalLock_);
-            cache_ = settings;
-            stored_ = settings;
-            isStored_ = true;
+            {
+                std::scoped_lock lock(generalLock_);
+                cache_ = settings;
+                stored_ = settings;
+                isStored_ = true;
+            }
             TUVA_TRACE(tracer(), 700) << "Settings is " << Describe(settings);
-            CompletePending(settings, lock);
+            Complete(TakePending(), settings);
         });
     }
 
@@ -112,10 +117,7 @@ public:
 
     result_t OnGoingToStop() override {
         TUVA_TRACE(tracer(), 700) << "Going to stop";
-        return Guarded([&] {
-            Lock lock(generalLock_);
-            CompletePending({}, lock);
-        });
+        return Guarded([&] { Complete(TakePending(), {}); });
     }
 
     // Releases callers after an unannounced stop. Their callbacks may hold this logic.
@@ -126,8 +128,6 @@ public:
     }
 
 private:
-    using Lock = std::unique_lock<decltype(generalLock_)>;
-
     void Request() {
         TUVA_TRACE(tracer(), 800) << "Request settings";
         const result_t result = Guarded([&] {
@@ -154,13 +154,12 @@ private:
 
     void FallBack(result_t error, bool retryScheduled) {
         TUVA_TRACE(tracer(), 700) << "Request error occured rc = " << ResultToString(error);
-        Lock lock(generalLock_);
         if (const auto stored = ReadStored()) {
             TUVA_TRACE(tracer(), 700) << "Return persistent cache";
-            CompletePending(*stored, lock);
+            Complete(TakePending(), *stored);
         } else if (!retryScheduled) {
             TUVA_TRACE(tracer(), 700) << "Return default result";
-            CompletePending(DefaultSettings(), lock);
+            Complete(TakePending(), DefaultSettings());
         }
     }
 
@@ -168,15 +167,19 @@ private:
     // providers.
     std::optional<RegionalSettings> ReadStored() {
         RegionalSettings settings;
+        std::scoped_lock lock(generalLock_);
         if (isStored_) std::ignore = Guarded([&] { settings = stored_.Get(); });
         if (settings.vpnProviderSettings.empty()) return std::nullopt;
         return settings;
     }
 
-    // Unlocks `lock`, because a closed pool drops the task, which releases the callbacks.
-    void CompletePending(RegionalSettings settings, Lock& lock) {
-        Callers callers = std::exchange(pending_, {});
-        lock.unlock();
+    Callers TakePending() {
+        std::scoped_lock lock(generalLock_);
+        return std::exchange(pending_, {});
+    }
+
+    // Call this without the lock, because a closed pool drops the task, which releases the callbacks.
+    void Complete(Callers callers, RegionalSettings settings) {
         if (!callers.empty())
             PushTask(
                 Answering(std::move(callers), &Callback::OnRegionalSettingsReceived, std::move(settings)));
@@ -186,7 +189,7 @@ private:
     PersistentParam<RegionalSettings> stored_{*this, "Settings"};
     PersistentParam<bool> isStored_{*this, "SettingsExists"};
     std::optional<RegionalSettings> cache_;  // the servers' last answer in this run
-    Callers pending_;                        // empty if `cache_` is set
+    Callers pending_;
 };
 
 }  // namespace

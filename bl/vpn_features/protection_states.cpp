@@ -25,7 +25,7 @@ using tuva::result_t;
 
 using Runnable = tuva::InterfacePtr<tuva::IRunnable>;
 
-constexpr std::uint32_t After10Seconds = 10'000;
+constexpr std::uint32_t kSyncDelayMs = 10'000;
 
 // --- Differences between the two ----------------------------------------------------------------------
 
@@ -225,7 +225,7 @@ private:
         if (stopped_) return false;
         huxSubscription_ = subscription;
         TUVA_TRACE(tracer(), 800) << "Schedule sync with hux state";
-        std::ignore = TraceFailure(tracer(), timer.Set(sync_.get(), After10Seconds),
+        std::ignore = TraceFailure(tracer(), timer.Set(sync_.get(), kSyncDelayMs),
                                    "Get<tuva::ITimer>()->Set(m_syncStateRunnable, After10Seconds)");
         return true;
     }

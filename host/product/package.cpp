@@ -36,7 +36,6 @@ constexpr Variable kVariables[] = {
     {u"Localization", u"en-US"},
     {u"LocalizationList", u"en-US;de;fr"},
     {u"LocalizationAuto", u"1"},
-
 };
 
 std::string ProductOf(Console& console) {

@@ -32,20 +32,9 @@ void Serve(Host& host) {
     host.Serve<PerformanceMonitor>();
 }
 
-// Connects the troubleshooter to the service, and disconnects it when this run ends, even if the start
-// failed.
-struct Connection {
-    explicit Connection(Host& host) : troubleshooter(host.world.Get<Troubleshooter>()) {
-        troubleshooter.SetService(&host);
-    }
-    ~Connection() { troubleshooter.SetService(nullptr); }
-
-    Troubleshooter& troubleshooter;
-};
-
 void BeforeStart(Host& host) {
     host.Get<TraceControl>().Resume();
-    host.Get<Connection>();
+    host.world.Get<Troubleshooter>().SetService(&host);
 }
 
 void ShowInitialScreen(Console& console, Arguments) {

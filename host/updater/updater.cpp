@@ -5,7 +5,6 @@
 #include "bl/updater/bases_rebuild_statistics.h"
 #include "bl/updater/components_updater.h"
 #include "bl/updater/legacy_events.h"
-#include "bl/updater/reboot_after_update.h"
 #include "bl/updater/update_check.h"
 #include "bl/updater/update_controller.h"
 #include "bl/updater/updater_events.h"
@@ -364,11 +363,6 @@ void RollBackComponents(Host& host, const std::stop_token& stop) {
     }
 }
 
-// Ensures that the logic that requests restarts after updates exists.
-void EnsureRestarts(Host& host) {
-    tuva::Get<product_platform::IRebootAfterUpdate>(*host.locator);
-}
-
 void TellOfEnd(Host& host, std::string_view task, result_t result) {
     const bool good = Succeeded(result);
     host.Get<Events<IUpdateProcessEvents>>().Fire(&IUpdateProcessEvents::OnUpdateFinished, good);
@@ -390,7 +384,6 @@ ost::error_t Updater::Run(const ost::Serializable* settings, std::stop_token sto
     if (!alone) return ost::eNotReady;
     std::optional<UpdateRun> run;
     result_t result = tuva::Guarded(host_.tracer.get(), [&] {
-        EnsureRestarts(host_);
         const auto* const task = dynamic_cast<const ost::UpdaterTaskSettings*>(settings);
         if (!task) throw tuva::ResultCodeException(tuva::eWrongSettingsType);
         slow_ = task->settings.useLowIoMode;
@@ -413,10 +406,7 @@ ost::error_t Updater::RollBack(std::stop_token stop) {
     const std::unique_lock alone(running_, std::try_to_lock);
     if (!alone) return ost::eNotReady;
     host_.Get<Events<IUpdateProcessEvents>>().Fire(&IUpdateProcessEvents::OnUpdateStarted);
-    const result_t result = tuva::Guarded(host_.tracer.get(), [&] {
-        EnsureRestarts(host_);
-        RollBackComponents(host_, stop);
-    });
+    const result_t result = tuva::Guarded(host_.tracer.get(), [&] { RollBackComponents(host_, stop); });
     TellOfEnd(host_, product_platform::kRollbackTask, result);
     return ost_tuva::TuvaResultToOstrelError(result);
 }

@@ -99,9 +99,10 @@ TEST_F(CategorizerTest, RecognizesPopularNamesByTheirExactBytes) {
     EXPECT_THAT(Rate(Connection("abc")).flaws, ElementsAre(NoPassword, PopularSSID));
     EXPECT_THAT(Rate(Connection("ABC")).flaws, ElementsAre(NoPassword));
 
-    for (const std::size_t size : {17, 1'600'000}) {  // damaged
-        const std::string content = machine.files().Read(kPopularNames);
-        machine.files().Write(kPopularNames, content + std::string(size - 16, 'x'));
+    std::string content = machine.files().Read(kPopularNames);
+    for (const std::size_t size : {33, 1'600'000}) {  // damaged
+        content.resize(size, 'x');
+        machine.files().Write(kPopularNames, content);
         EXPECT_THAT(Rate(Connection("abc")).flaws, ElementsAre(NoPassword));
     }
 }

@@ -124,6 +124,12 @@ public:
         return sinks_.Remove(sink, true);
     }
 
+    // Passes every sink to `action`. If that throws, the remaining sinks are skipped.
+    template <class Action>
+    void ForEach(Action action) {
+        for (Walk walk(sinks_); IObject* sink = walk.Next();) action(static_cast<Sink&>(*sink));
+    }
+
     // Calls every sink: Fire(&IClockEvents::OnTick, time).
     template <class Event, class... Arguments>
     void Fire(Event event, Arguments&&... arguments) {

@@ -86,6 +86,8 @@ public:
     TraceStream(const TraceStream&) = delete;
     TraceStream& operator=(const TraceStream&) = delete;
 
+    TraceStream& self() { return *this; }  // lets free operators print to a temporary stream
+
     TraceStream& operator<<(std::string_view text);
     TraceStream& operator<<(std::u16string_view text);
     TraceStream& operator<<(const char* text);      // null prints "(null)"
@@ -196,4 +198,4 @@ InterfacePtr<ITracer> MakePrefixedTracer(const InterfacePtr<ITracer>& tracer, st
     default:                                                                               \
         if (::tuva::trace::TraceRecord tuvaRecord; !tuvaRecord.Begin((tracer), (level))) { \
         } else                                                                             \
-            ::tuva::trace::TraceStream(tuvaRecord)
+            ::tuva::trace::TraceStream(tuvaRecord).self()

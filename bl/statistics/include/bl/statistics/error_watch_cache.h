@@ -37,8 +37,8 @@ public:
     void Flush();
 
 private:
-    // CheckStream returns 0 if the stream is wanted, and traces all other results.
     using Sender = tuva::InterfacePtr<tuva::IStatisticsStreamSender>;
+    // Returns 0 if the stream is wanted. Traces all other results.
     tuva::result_t CheckStream(std::u16string_view streamId, Sender& sender) const;
     CommonInfo GetCommonInfo() const;
     bool Store(const ProductErrorInfo& record);
