@@ -60,7 +60,7 @@ constexpr Command kCommands[] = {
     {"events", "[on|off]", "Show events as they happen", ShowEvents},
     {"restart", "", "Restart the product", Restart, "The product can also request this by itself."},
     {"stop", "", "Stop the product and exit", Stop,
-     "Ctrl-C on an empty line does the same. While a command waits, Ctrl-C only ends the wait."},
+     "Ctrl-C on an empty line does the same. While a command waits, Ctrl-C only ends the wait, if possible."},
 };
 
 constexpr StatusLine kStatus[] = {

@@ -63,7 +63,8 @@ constexpr Command kCommands[] = {
      "--help).",
      kMayPrompt},
     {"reports", "pack FILE", "Pack the files into an archive instead of sending them", PackReports,
-     "Example: \"reports pack C:\\Users\\User\\report.zip\". The user must have write access to the folder.",
+     "Example: \"reports pack C:\\Users\\User\\report.zip\". The user must have write access to the folder.\n"
+     "The product deletes the files after packing them.",
      kMayPrompt},
     {"reports", "traces", "Pack the traces for support", PackTraces,
      "The archive is created on the user's desktop."},

@@ -20,10 +20,11 @@ void SayFlag(Console& console, const std::string& name) {
     const auto flags = tuva::Get<IFeatureFlags>(*console.host.locator);
     const tuva::result_t enabled = flags->IsFeatureEnabled(name);
     Require(enabled, "the product can't read its flags");
+    const std::string state = enabled == tuva::sOk ? " is on" : " is off";
     tuva::string8_t value;
-    const bool hasValue = Succeeded(flags->GetFeatureValue(name, value));
-    console.Say(name + (enabled == tuva::sOk ? " is on" : " is off") +
-                (hasValue ? ", with the value \"" + std::string(value) + "\"." : " and has no value."));
+    if (Failed(flags->GetFeatureValue(name, value))) return console.Say(name + state + " and has no value.");
+    const bool isSwitch = enabled == tuva::sOk || value == "0" || value == "false";
+    console.Say(name + (isSwitch ? state + ", with" : " has") + " the value \"" + std::string(value) + "\".");
 }
 
 void ListFlags(Console& console, Arguments) {

@@ -6,9 +6,10 @@
 namespace host::http {
 
 std::string WordFailure(tuva::result_t result) {
-    if (result == network_services::eCouldntConnect)
-        return "can't connect; requests reach only servers with a Route in host.ini";
-    return result == tuva::eOperationTimeout ? "the server doesn't respond" : PlainWords(result);
+    using namespace network_services;
+    if (result == tuva::eOperationTimeout) return "the server doesn't respond";
+    const bool needsRoute = result == eCouldntConnect || result == eCouldntResolveHost;
+    return PlainWords(result) + (needsRoute ? "; requests reach only servers with a Route in host.ini" : "");
 }
 
 }  // namespace host::http

@@ -23,12 +23,13 @@ namespace {
 constexpr char kUpdateConfig[] = R"(<?xml version="1.0" encoding="utf-8"?>
 <update_config>
   <secure_sites_list>
-    <site url="https://s1.update.norvane.example" region="us;ca;*" weight="3"/>
-    <site url="https://s2.update.norvane.example" region="de;fr;nl" weight="3"/>
+    <site url="https://updates.norvane.example" region="us;ca;*" weight="3"/>
+    <site url="https://updates-ds.norvane.example" region="de;fr;nl" weight="3"/>
     <site url="https://www.norvane.example"/>
   </secure_sites_list>
   <insecure_sites_list>
-    <site url="http://download.norvane.example"/>
+    <site url="http://updates.norvane-labs.example"/>
+    <site url="http://updates-ds.norvane-labs.example"/>
   </insecure_sites_list>
 </update_config>
 )";

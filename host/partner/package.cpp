@@ -146,7 +146,8 @@ constexpr Command kCommands[] = {
     {"partner", "wifi on|off", "Allow or forbid Wi-Fi protection, as the suite would", AllowWiFiProtection,
      "This applies while the suite is connected."},
     {"partner", "blocks banners|tracking|both|nothing", "Set what the suite blocks on web pages", SetBlocking,
-     "While the suite is connected, the product's VPN blocks the same, if the VPN provider supports it."},
+     "While the suite is connected, the VPN blocks nothing itself. After \"partner stop\", new connections\n"
+     "block the same, if the VPN provider supports it."},
     {"partner", "busy on|off", "Report whether the user is busy, as the suite would", SayWhetherTheUserIsBusy,
      "Balloons wait until the user is no longer busy, unless they are forced."},
 };

@@ -54,10 +54,7 @@ result_t Control(Console& console, Suite& suite,
         console.host.Settle(kTimeToHear);
         winapi::Sleep(100);
     }
-    const result_t result = answer.get();
-    Require(result != eRegionIsNotAvailable, "the region isn't available");
-    Require(result);
-    return result;
+    return answer.get();
 }
 
 }  // namespace
@@ -68,13 +65,16 @@ void ConnectVpn(Console& console, Suite& suite, const std::string& region) {
         return vpn->ConnectVpn(region, /*force=*/!region.empty(), /*syncConnect=*/true,
                                static_cast<std::uint32_t>(ConnectionScenario::StartFromOtherProduct));
     });
+    Require(result != eRegionIsNotAvailable, "the region isn't available");
+    Require(result != tuva::eUnspecifiedError, "the VPN can't connect");
+    Require(result);
     console.Say(result == tuva::sOk ? "The VPN is on." : "The product doesn't start a new connection.");
 }
 
 void DisconnectVpn(Console& console, Suite& suite) {
-    std::ignore = Control(console, suite, [](InterfacePtr<IVpnControl> vpn) {
+    Require(Control(console, suite, [](InterfacePtr<IVpnControl> vpn) {
         return vpn.As<IVpnDisconnect>()->Disconnect(/*syncConnect=*/true);
-    });
+    }));
     console.Say("The VPN is off.");
 }
 

@@ -71,7 +71,9 @@ void Show(Console& console, Arguments) {
     tuva::string8_t userId;
     const bool known = Succeeded(tolk->GetAccountLogin(login)) && Succeeded(tolk->GetUserId(userId));
     const std::string name = login.empty() ? "anonymous" : Narrow(login);
-    console.Say("Account: " + (known ? name + " (" + std::string(userId) + ")" : "none"));
+    const std::string other =
+        client == ConnectionStatus::Unregistered ? "none" : "unknown while disconnected";
+    console.Say("Account: " + (known ? name + " (" + std::string(userId) + ")" : other));
     PortalStatus status{};
     Require(tuva::Get<ITolkStatus>(product)->GetTolkStatus(status));
     console.Say("Portal:  " + Describe(status));

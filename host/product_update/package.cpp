@@ -62,7 +62,7 @@ std::string WordState(ProductUpdateState state) {
             return "The setup starts after the next reboot at the latest.";
         case WaitSilentInstRes:
         case WaitInteractInstRes:
-            return "The setup is running.";
+            return "The setup was started.";
         case Stage1Finished:
             return "The setup is finished. The machine needs a reboot.";
         case Stage1Failed:
@@ -131,6 +131,9 @@ void Install(Console& console, Arguments) {
     const auto update = OfProduct<IProductUpdate>(console.host);
     bool isOffered = false;
     Require(update->IsNewVersionAvailable(isOffered));
+    const bool isAnnounced = !Stored<tuva::string16_t>(console, {"ProductUpdate", "NewVersion"}).empty(),
+               isDownloaded = Stored<bool>(console, {"ProductUpdate", "IsDistributiveDownloaded"});
+    Require(isOffered || !isAnnounced || isDownloaded, "the new version isn't downloaded yet");
     Require(isOffered, "there is no new version to install");
     const result_t pressed = update->OnUiButton(UiButton::ProblemListUpdate);
     Require(pressed);

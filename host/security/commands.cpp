@@ -176,7 +176,9 @@ void RunClient(Console& console, Arguments arguments) {
     if (arguments.size() == 3) login = ReadLogin(console.host, arguments.subspan(1));
     CallAsProgram(arguments[0], [&] {
         tuva::InterfacePtr<ost::IOstrelTmFacade> tasks;
-        Require(AccessPoint(console.host).OpenTasks(login ? &*login : nullptr, tasks));
+        const tuva::result_t opened = AccessPoint(console.host).OpenTasks(login ? &*login : nullptr, tasks);
+        Require(opened != tuva::eAlreadyExists, "the user interface is already running");
+        Require(opened);
         // If the program is the user interface, the product would otherwise take its end for a crash, and
         // restart it.
         const tuva::AtScopeEnd end([&] { std::ignore = tasks->UnregisterClient(); });

@@ -102,7 +102,9 @@ void Connect(Console& console, Arguments arguments) {
     const bool isThere =
         anywhere || (route.location == before.location && route.proxyLocation == before.proxyLocation);
     if (!isThere) OfferedRoute(host, route);
-    Require(before.connectionCreated && isThere, "the product rejects this connection");
+    Require(before.connectionCreated && isThere,
+            std::string("the product rejects this connection") +
+                (route.proxyLocation ? "; \"help connect\" explains \"via\"" : ""));
     const bool isUp = IsConnected(before.state) || before.state == ConnectionState::Reconnecting;
     if (!isUp || PlannedRoute(host)) return AwaitConnection(console);
     console.Say("The VPN is unchanged: " + Describe(before) + ".");

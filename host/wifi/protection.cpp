@@ -64,9 +64,14 @@ void Protect(Console& console, Arguments arguments) {
     console.Say(DescribeProtection(console) + ".");
 }
 
+// The product gives the reason NoPassword for weak passwords, too.
+std::string Describe(InsecureReason reason) {
+    return reason == InsecureReason::NoPassword ? "no strong password" : WordFlaw(GetName(reason));
+}
+
 std::string Ask(const InsecureWiFiDecision& question) {
     return "Start the VPN in " + PrintableName(question.ssid) + ", which is insecure (" +
-           WordFlaw(GetName(InsecureReason{question.reason})) + ")? (answer " + kAnswers + ")";
+           Describe(InsecureReason{question.reason}) + ")? (answer " + kAnswers + ")";
 }
 
 void Answer(InsecureWiFiDecision& question, Arguments words) {

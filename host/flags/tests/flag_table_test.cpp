@@ -46,7 +46,7 @@ TEST_F(FlagTableTest, PassesChangesToTheModule) {
     EXPECT_EQ(Run("flag"), "No flags are set.\n");
     EXPECT_EQ(Run("flag vesp.bl.WgMtuSize"), "vesp.bl.WgMtuSize is off and has no value.\n");
     Run("events on");
-    const std::string answer = "vesp.bl.WgMtuSize is off, with the value \"1280\".\n";
+    const std::string answer = "vesp.bl.WgMtuSize has the value \"1280\".\n";
     const std::string said = Run("flag vesp.bl.WgMtuSize 1280");
     EXPECT_THAT(said, HasSubstr(answer));
     EXPECT_THAT(said, HasSubstr("Flags: changed."));

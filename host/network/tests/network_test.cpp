@@ -89,9 +89,9 @@ TEST_F(NetworkTest, RemovesOnlyRedirectionsFromTheHostsFile) {
     Start();
     EXPECT_EQ(Run("hosts"), "The hosts file redirects none of the product's sites.\n");
     const std::string plain = machine.files().Read(kHosts), mine = "10.0.0.1 printer # caf\xE9";
-    machine.files().Write(kHosts, plain + "6.6.6.6 www.norvane.example\r\n" + mine);
-    EXPECT_EQ(Run("hosts"), "Redirects a site: 6.6.6.6 www.norvane.example\n");
-    EXPECT_EQ(Run("hosts cure"), "Removed: 6.6.6.6 www.norvane.example\n");
+    machine.files().Write(kHosts, plain + "6.6.6.6 updates.norvane.example\r\n" + mine);
+    EXPECT_EQ(Run("hosts"), "Redirects a site: 6.6.6.6 updates.norvane.example\n");
+    EXPECT_EQ(Run("hosts cure"), "Removed: 6.6.6.6 updates.norvane.example\n");
     EXPECT_EQ(machine.files().Read(kHosts), plain + mine);
 }
 
@@ -157,10 +157,10 @@ TEST_F(NetworkTest, ProbesASiteInTheUpdatersRegionFirst) {
     Start();
     const tuva::any_struct_t german{tuva::UpdaterFacadeSettings{.region = u"de"}};
     ASSERT_EQ(host().services->SetServiceSettings(u"UpdaterFacadeProxyFactory", german), sOk);
-    EXPECT_THAT(Traces(), Not(HasSubstr("s2.update")));
+    EXPECT_THAT(Traces(), Not(HasSubstr("updates-ds")));
     Run("net local");
     Run("net on");
-    EXPECT_THAT(Traces(), HasSubstr("Successful connection to \"s2.update.norvane.example\""));
+    EXPECT_THAT(Traces(), HasSubstr("Successful connection to \"updates-ds.norvane.example\""));
 }
 
 TEST_F(NetworkTest, FindsTheSystemProxyAndSuccessfulLogins) {

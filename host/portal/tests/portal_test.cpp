@@ -61,7 +61,7 @@ TEST_F(PortalTest, StaysSignedInUntilSignOut) {
     EXPECT_EQ(Get<IMyAccountInfoProvider>()->GetMyAccountLogin(login), tuva::sOk);
     EXPECT_EQ(login, u"ann");
     EXPECT_EQ(Run("portal offline"), "The portal is unavailable.\n");
-    EXPECT_NE(Shown(), kSignedIn);
+    EXPECT_THAT(Shown(), HasSubstr("Account: unknown while disconnected\n"));
     EXPECT_EQ(Run("portal logout"), "portal: the product isn't connected to the portal\n");
     EXPECT_EQ(Run("portal online"), "The portal is available again.\n");
     EXPECT_EQ(Shown(), kSignedIn);

@@ -35,6 +35,7 @@ TEST_F(NewVersionTest, DelaysTheDownloadOfAnOfferedVersion) {
     Run("task Updater start");
     const auto waits = AllOf(HasSubstr("The download starts later"), HasSubstr("21.27.0.1"));
     EXPECT_THAT(Run("newversion"), waits);
+    EXPECT_EQ(Run("newversion install"), "newversion: the new version isn't downloaded yet\n");
     Restart();
     EXPECT_THAT(Run("newversion"), waits);
     Run("clock +25h");

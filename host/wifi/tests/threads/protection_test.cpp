@@ -17,7 +17,8 @@ using testing::AllOf;
 using testing::Not;
 
 constexpr char kQuestion[] =
-    "Question: Start the VPN in Cafe, which is insecure (no password)? (answer start|ignore [remember])\n";
+    "Question: Start the VPN in Cafe, which is insecure (no strong password)? (answer start|ignore "
+    "[remember])\n";
 const auto kAsks = HasSubstr(kQuestion);
 const auto kAsksNothing = Not(HasSubstr("Question"));
 
