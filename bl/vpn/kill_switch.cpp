@@ -144,11 +144,11 @@ private:
         if (rc != tuva::sOk && !enabled) EndBlock();
     }
 
-    // Called if the tunnel can't be rebuilt without the kill switch. A tunnel that is up stays, because it
-    // blocks nothing.
+    // Called if the tunnel can't be rebuilt without the kill switch. A tunnel that is up or connecting stays.
     void EndBlock() {
         const ConnectionState state = Tunnel().state;
-        if (!IsTunnelOtherThan(false) || IsConnected(state) || state == ConnectionState::Connecting) return;
+        const bool isLost = state == ConnectionState::Reconnecting || IsTrafficLeakPrevention(state);
+        if (!isLost || !IsTunnelOtherThan(false)) return;
         std::ignore = TUVA_TRY(tracer(), Get<IVpnConnectionController>().Disconnect(
                                              {.actionReason = ConnectionScenario::ClientRequest}));
     }

@@ -370,6 +370,30 @@ TEST_F(KillSwitchTest, ProtectsAConnectionThatIsNotReportedYet) {
     EXPECT_TRUE(Tunnel().trafficLeakPrevention);
 }
 
+TEST_F(KillSwitchTest, KeepsANewConnectionThatCannotBeRebuilt) {
+    client->Change([](host::VpnSetup& setup) { setup.connectMs = 800; });
+    Use(Pango);
+    ASSERT_EQ(killSwitch->SetEnabled(true), sOk);
+    for (const bool isReported : {true, false}) {
+        consent->Answer("Eula", true);
+        {
+            std::optional<Jam> jam;
+            if (!isReported) jam.emplace(*client);
+            ASSERT_EQ(vpn->ConnectAsync({}), sOk);
+            if (isReported) Settle();
+            consent->Answer("Eula", false);
+            const std::size_t before = Traces().size();
+            ASSERT_EQ(killSwitch->SetEnabled(false), sOk);
+            while (Traces().find("Create vpn connection rc", before) == std::string::npos)
+                std::this_thread::yield();
+        }
+        Advance(1s);
+        EXPECT_EQ(client->tunnel()->state, ConnectionState::Connected) << isReported;
+        ASSERT_EQ(vpn->Disconnect({}), sOk);
+        ASSERT_EQ(killSwitch->SetEnabled(true), sOk);
+    }
+}
+
 TEST_F(KillSwitchTest, BlocksTrafficOnlyWhileRestoringALostTunnel) {
     const auto state = Get<IVpnTrafficLeakPreventionState>();
     client->Change([](host::VpnSetup& setup) { setup.attemptsNeeded = 1; });
