@@ -294,6 +294,25 @@ TEST_F(InfraRequestsTest, CancelsRequestsInAFixedOrder) {
     EXPECT_THAT(AskAll(), Each(tuva::eInvalidState));
 }
 
+TEST_F(InfraRequestsTest, ReportsCanceledRequestsWithoutRepeatingThem) {
+    for (const VpnRequestFate& fate : {VpnRequestFate{.held = true}, {.error = kCouldntConnect}}) {
+        SetFate(fate);
+        AskAll();
+        Settle();
+        errors->Take();
+        ASSERT_EQ(Get<IFacadeConfigurator>()->BlockRequests(VpnProviderIsDisabled), sOk);
+        EXPECT_THAT(Heard(errors),
+                    testing::UnorderedElementsAre("Regions 80000051", "ProxyRegions 80000051",
+                                                  "Features 80000051", "Profiles 80000051",
+                                                  "VpnProviderSettings 80000051", "ProfileRegions 80000051"));
+        SetFate({});
+        ASSERT_EQ(Get<IFacadeConfigurator>()->RemoveBlockRequests(VpnProviderIsDisabled), sOk);
+        Asked();
+        Advance(1h);
+        EXPECT_THAT(Asked(), testing::AnyOf(IsEmpty(), ElementsAre("problems x")));
+    }
+}
+
 TEST_F(InfraRequestsTest, WaitsForARunningRetryWhenStopping) {
     SetFate({.error = kCouldntConnect});
     ASSERT_EQ(Requester()->GetProfileRegions("Torrent"), sOk);
