@@ -1,5 +1,5 @@
-// Records connections that are made at startup, by Wi-Fi protection, or for a website, for the feature
-// statistics.
+// Records connection requests for the feature statistics: at startup or wake-up, by Wi-Fi protection, or for
+// a website.
 #include "connection_statistics.h"
 
 #include "bl/core/logic.h"

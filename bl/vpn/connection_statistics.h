@@ -1,4 +1,4 @@
-// Statistics records for connections that are made at startup, by Wi-Fi protection, or for a website.
+// Statistics records for connection requests at startup or wake-up, by Wi-Fi protection, or for a website.
 #pragma once
 
 #include "tuva/structure.h"

@@ -47,7 +47,7 @@ struct InfraRequests::Request {
     std::unique_ptr<InfraRequestScheduler> scheduler;  // created at the first failure
     std::unique_ptr<LogicTimer> patience;              // created at the first call
     bool isInFlight = false;
-    // Includes superseded calls, because the client holds their sinks until they're canceled.
+    // Includes superseded calls, because the client holds their sinks until they end.
     std::map<Ticket, Operation> unanswered;
     Ticket lastTicket = 0;
 };

@@ -1,5 +1,5 @@
-// The facade's requests to the VPN servers. Only one request of each kind and key is in flight at a time.
-// It's repeated after transient failures and, except for known problems, if unanswered for five minutes.
+// The facade's requests to the VPN servers, usually one at a time for each kind and key. They're repeated
+// after transient failures and, except for known problems, if unanswered for five minutes.
 //
 // Locks are taken in this order: `callbackLock_`, the request's lock, the facade's `clientLock_`. The
 // facade's general lock is never needed here. Sinks and timers refer to the facade weakly.
@@ -36,8 +36,8 @@ public:
     void Block(std::uint32_t reasons) { blockReasons_ |= reasons; }
     bool RemoveBlock(std::uint32_t reasons) { return blockReasons_.fetch_and(~reasons) & reasons; }
 
-    // These functions follow the order of `kinds`. `Cancel` waits for a running retry, and reports canceled
-    // requests as failed, because callers may be waiting for an answer.
+    // These functions follow the order of `kinds`. `Cancel` waits for a running retry. Unless the product is
+    // stopping, it reports canceled requests as failed, because callers may be waiting for an answer.
     void Cancel(Kinds kinds);
     // First lets a current answer reach its subscribers. Afterwards nothing is sent or delivered.
     void CancelForStop(Kinds kinds);
@@ -67,7 +67,7 @@ private:
     void Fail(Request& request, Ticket ticket, tuva::result_t error);
     void CreateScheduler(Request& request);
     void Repeat(Request& request);
-    bool Cancel(Request& request);  // returns whether an answer was expected
+    bool Cancel(Request& request);  // returns whether callers may be waiting
     void Publish(Kind kind, tuva::result_t error, bool retryScheduled);
 
     VpnClientFacade& facade_;

@@ -1,7 +1,7 @@
-// Asks the servers about known problems when something fails, and blocks other requests while the VPN
+// Asks the servers about known problems when something fails, and blocks most other requests while the VPN
 // provider is disabled.
 //
-// `generalLock_` is held while calling the facade and the timer, so that both follow the last report. The
+// `generalLock_` is held while changing the block and the timer, so that both follow the last report. The
 // hourly check must not take it, because canceling the timer waits for a running check.
 #include "bl/vpn/known_problems.h"
 

@@ -399,7 +399,7 @@ private:
                             "Get<vpn_client_facade::IVpnConnectionController>()->BlockInternetTraffic()");
     }
 
-    // --- Reports, on the pipeline
+    // --- Processing reports
 
     void UpdateState(ConnectionState state, ConnectionStateReason reason, const tuva::string8_t& text) {
         std::scoped_lock lock(generalLock_);

@@ -40,7 +40,7 @@ void DefineSettings(Host& host) {
                           .clsid = vesp::ProductSettingsClsid,
                           .defaults = any_struct_t(vesp::ProductSettings()),
                           .isUsersChoice = true,
-                          // The VPN can't connect with this protocol, which is no longer offered.
+                          // This protocol is no longer offered.
                           .restore = Restore<vesp::ProductSettings>([](auto& imported, const auto& own) {
                               if (imported.protocol == vesp::ProtocolChoice::Hydra)
                                   imported.protocol = own.protocol;

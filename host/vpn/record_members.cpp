@@ -37,7 +37,7 @@ std::string ValueAsJson(const SerObjFieldInfo& field, std::string value) {
     return text.str();
 }
 
-// Writes {"a": {"b": 1}} for "a.b". Returns the innermost field.
+// Writes {"a": {"b": "1"}} for "a.b" and 1. Returns the innermost field.
 const SerObjFieldInfo& MemberAsJson(const SerObjDescriptor& record, std::string_view name,
                                     std::string_view value, std::string& json) {
     const std::string first(name.substr(0, name.find('.')));

@@ -89,7 +89,7 @@ struct ConnectionInfo {
     ConnectionState state = ConnectionState::Disconnected;
     ConnectionStateReason stateReason = ConnectionStateReason::ClientRequest;
     // From the last request, with the actual locations once connected. If the request has no DNS server, the
-    // last one is kept. So are the settings that can't change while traffic is blocked:
+    // last one is kept. So are settings that can't change while traffic is blocked.
     VpnProtocol protocol = VpnProtocol::Auto;
     ConnectionScenario scenario = ConnectionScenario::Unknown;
     tuva::string8_t location;

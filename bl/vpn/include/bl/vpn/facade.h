@@ -51,7 +51,7 @@ constexpr std::string_view GetName(RequestKind kind) {
 }
 
 // The requesters only start requests; answers arrive as events. They return 0 if a request was sent or isn't
-// supported, 1 if it's already pending, 0x80000066 if it isn't allowed, and 0x8000006A if the product is
+// supported, 1 if it's already in flight, 0x80000066 if it isn't allowed, and 0x8000006A if the product is
 // stopping.
 struct IRegionsRequester : tuva::IObject {
     static constexpr tuva::InterfaceId kIid{0xC5B376B1};

@@ -21,7 +21,8 @@ struct IVpnConnectionController : tuva::IObject {
 // The VPN's location, or the planned one while the old tunnel still has to end.
 struct IVpnConnectionGoal : tuva::IObject {
     static constexpr tuva::InterfaceId kIid{0x6B0E93D4};
-    // Returns a request for the same locations, or 1 if the VPN is off or disconnecting.
+    // Returns a request for the same locations, or 1 if the VPN is off or disconnecting, and nothing is
+    // planned.
     virtual tuva::result_t GetGoal(ConnectionSettings& goal, bool& isPlanned) = 0;
     // Makes a new connection to the same locations, with the current settings. Returns 1 if there is no goal,
     // or if the request is refused.
