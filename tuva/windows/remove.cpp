@@ -89,13 +89,15 @@ result_t RemoveLink(std::u16string_view path) {
 
 result_t RemoveAll(std::u16string_view path) {
     if (path.empty()) return eInvalidArgument;
-    std::uint32_t attributes;
-    if (Succeeded(GetFileAttributes(path, attributes)) && (attributes & winapi::FILE_ATTRIBUTE_REPARSE_POINT))
-        return Delete(path);
     // Without recursion: users can nest folders deeper than the stack.
     std::vector<string16_t> folders{string16_t(path)};
     for (std::size_t i = 0; i < folders.size(); ++i) {
         const string16_t folder = folders[i];
+        // Also check subfolders: a user could have replaced them with links since they were listed.
+        std::uint32_t attributes = 0;
+        if (Succeeded(GetFileAttributes(folder, attributes)) &&
+            (attributes & winapi::FILE_ATTRIBUTE_REPARSE_POINT))
+            continue;
         FindHandle entry;
         result_t found = entry.FindFirst(folder);
         if (Failed(found) && i == 0) return found;

@@ -104,6 +104,16 @@ TEST_F(RemoveTest, DeletesNothingBehindALinkThatReplacesTheFolder) {
     }
 }
 
+TEST_F(RemoveTest, ListsNothingBehindALinkThatReplacesASubfolder) {
+    machine.Before("NtSetInformationFile", [&] {  // deletes b.log
+        std::filesystem::remove_all(machine.files().NativePath(u"C:\\R\\sub\\deep"));
+        PutLink(u"C:\\R\\sub\\deep");
+    });
+    EXPECT_EQ(RemoveAll(u"C:\\R\\sub"), sOk);
+    EXPECT_EQ(machine.Calls("FindFirstFileExW"), 1);
+    EXPECT_TRUE(machine.files().Exists(u"C:\\Outside\\kept.txt"));
+}
+
 TEST_F(RemoveTest, RemovesFoldersThatAreNestedDeeperThanTheStack) {
     std::filesystem::path deepest = machine.files().NativePath(u"C:\\R");
     for (int level = 0; level < 200; ++level) deepest /= "a";
