@@ -57,6 +57,22 @@ result_t RemoveUserFolder(const string16_t& path) {
     return Failed(result) ? result : RemoveWhateverIsAt(path);
 }
 
+// Accepts administrators and the service as owners.
+bool IsOwnedByOthers(const Handle& folder, const PrincipalId& user) {
+    void *owner = nullptr, *descriptor = nullptr;
+    winapi::ACL* list = nullptr;
+    const winapi::DWORD error =
+        winapi::GetSecurityInfo(folder.get(), winapi::SE_FILE_OBJECT,
+                                winapi::OWNER_SECURITY_INFORMATION | winapi::DACL_SECURITY_INFORMATION,
+                                &owner, nullptr, &list, nullptr, &descriptor);
+    tuva::Check(tuva::windows::ResultCodeFromSystemError(error));
+    const tuva::windows::LocalPtr<void> freed(descriptor);
+    const auto isOwner = [&](const PrincipalId& sid) {
+        return winapi::EqualSid(owner, sid.data()) ? tuva::sOk : tuva::sFalse;
+    };
+    return isOwner(user) != tuva::sOk && tuva::windows::IsSystemServiceOrAdministrator(isOwner) != tuva::sOk;
+}
+
 void TryGrantAccess(tuva::ITracer* tracer, const string16_t& path, const Handle& folder,
                     const PrincipalId& user) {
     TUVA_TRACE(tracer, 700) << "Try grant access for path " << path << ", will add user sid " << true;
@@ -139,11 +155,11 @@ private:
         const Handle above = MakeAndHoldFolder(GetParentPath(folderPath));
         const result_t removed = RemoveWhateverIsAt(folderPath);
         TUVA_TRACE(tracer(), 700) << "Removed folder " << folderPath << " with code " << removed;
-        // Fails if the folder is still there: another user could own it.
-        if (!winapi::CreateDirectoryW(folderPath.c_str(), nullptr))
-            throw tuva::ResultCodeException(tuva::windows::ResultCodeFromLastError());
+        tuva::Check(CreateDirectories(folderPath));
         Handle pathHandle;
         tuva::Check(TUVA_TRY(tracer(), OpenExistingFolderWithoutLinks(folderPath, pathHandle)));
+        // The old folder remains if a file in it is open.
+        if (IsOwnedByOthers(pathHandle, user)) throw tuva::ResultCodeException(tuva::eAccessDenied);
         TryGrantAccess(tracer(), folderPath, pathHandle, user);
         TUVA_TRACE(tracer(), 700) << "Successfully created folder " << folderPath << " for user " << sid;
         return folderPath;

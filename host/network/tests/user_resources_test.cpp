@@ -87,19 +87,29 @@ TEST_F(UserResourcesTest, CreatesAPrivateWebViewFolderForEachUser) {
     EXPECT_FALSE(files.Exists(hers));
 }
 
-TEST_F(UserResourcesTest, GivesNobodyAFolderThatAnotherUserKeeps) {
+TEST_F(UserResourcesTest, ReusesAFolderInUseUnlessAnotherUserOwnsIt) {
     Start();
     const string16_t his = FolderOf(u"User");
-    tuva::windows::Handle kept;
-    machine.accounts().RunAs(u"Ann", [&] {
-        EXPECT_EQ(tuva::filesystem::CreateDirectories(his), sOk);
-        kept = tuva::windows::Handle(winapi::CreateFileW((his + u"\\x").c_str(), winapi::GENERIC_WRITE, 0,
-                                                         nullptr, winapi::CREATE_NEW, 0, {}));
-    });
-    EXPECT_TRUE(Failed(AskForFolder(u"User")));
-    std::ignore = kept.Close();
+    const auto keepOpen = [&](std::u16string_view user) {
+        tuva::windows::Handle file;
+        machine.accounts().RunAs(user, [&] {
+            EXPECT_EQ(tuva::filesystem::CreateDirectories(his), sOk);
+            file = tuva::windows::Handle(winapi::CreateFileW((his + u"\\x").c_str(), winapi::GENERIC_WRITE, 0,
+                                                             nullptr, winapi::CREATE_NEW, 0, {}));
+        });
+        EXPECT_TRUE(file);
+        return file;
+    };
+    tuva::windows::Handle kept = keepOpen(u"Ann");
+    EXPECT_EQ(AskForFolder(u"User"), tuva::eAccessDenied);
+    kept = {};
     EXPECT_EQ(AskForFolder(u"User"), sOk);
-    EXPECT_NE(files.SecurityOf(his).owner, machine.accounts().Find(u"Ann")->sid);
+    EXPECT_FALSE(files.Exists(his + u"\\x"));
+
+    kept = keepOpen(u"User");
+    Run("ui off");
+    EXPECT_EQ(AskForFolder(u"User"), sOk);
+    EXPECT_FALSE(MayWrite(u"Ann", his + u"\\new"));
 }
 
 TEST_F(UserResourcesTest, NeverFollowsLinksOutOfTheWebViewFolder) {
