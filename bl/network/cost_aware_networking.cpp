@@ -158,7 +158,7 @@ private:
     const bool supported_ = IsSupported(*context().locator);
     std::atomic<PaidStatus> paidStatus_ = PaidStatus::Unknown;
     std::atomic<bool> limitTraffic_ = true;
-    std::atomic<bool> asked_ = false;  // on the current paid connection; cleared if the user agrees
+    std::atomic<bool> asked_ = false;  // cleared if the user agrees, or traffic isn't limited
     NetworkCostWatcher watcher_{tracer(), [this](NetworkCostType type, bool force) { OnCost(type, force); }};
 };
 

@@ -144,7 +144,7 @@ public:
         return tuva::Guarded(tracer(), [&] {
             std::unique_lock lock(lock_);
             Initialize();
-            // Without subscribers, only the probe decides.
+            // Without findings, assume a network, so that the probe decides.
             const Findings known = published_.value_or(Findings{kAvailable, kLanFlag});
             lock.unlock();
             TUVA_TRACE(tracer(), 700) << "Call to IsInetAvailable";
@@ -335,7 +335,7 @@ private:
     Event run_, recheck_;
     const InterfacePtr<Recheck> onTimer_ = tuva::Make<Recheck>(tracer(), recheck_);
     InterfacePtr<tuva::ITimer> timer_;
-    std::optional<InternetProbe> probe_;  // set last, when the rest is initialized
+    std::optional<InternetProbe> probe_;  // set last by Initialize
     tuva::windows::Thread thread_;
 
     std::mutex lock_;  // guards the rest

@@ -128,8 +128,8 @@ public:
         std::ignore = tuva::Guarded(tracer(), getUpdaterUrls, "GetUpdaterVXUrls failed");
     }
 
-    // Probe with the updater's account, or as the user at the screen if it has none: a firewall may allow
-    // only this user.
+    // Probe with the account that is set for updates, or else as the user at the screen: a firewall may
+    // allow only this account.
     void ImpersonateForDetection() override {
         InterfacePtr<tuva::ITokenProvider> tokenProvider;
         if (Failed(TUVA_TRY(tracer(), GetInterfaceNoThrow(locator(), tokenProvider)))) return;

@@ -1,7 +1,7 @@
 // Asks the user when the reputation network's client switches to a national segment, and stores the consent.
 //
-// `startupLock_` serializes the start and the switches. `generalLock_` guards the stored list and the
-// question.
+// `startupLock_` serializes the start and the switches. `generalLock_` guards changes to the stored list, and
+// the question.
 #include "bl/core/lifecycle.h"
 #include "bl/core/logic.h"
 #include "bl/core/persistent_param.h"

@@ -1,5 +1,5 @@
-// States of the network and the Internet. Both count as unavailable until detection begins at the delayed
-// start.
+// States of the network and the Internet. Both count as unavailable until the first detection, after the
+// delayed start.
 #pragma once
 
 #include "tuva/events.h"

@@ -43,7 +43,7 @@ private:
 };
 
 // Walks a folder tree, depth first. Reports all entries of each folder that it enters, including "." and
-// "..", but not the entered folder itself. Reports links, but never follows them.
+// "..", but not the entered folder itself. Reports links instead of following them.
 class RecursiveDirectoryIterator {
 public:
     // Enters only `levels` levels of folders, and reports deeper folders as entries.

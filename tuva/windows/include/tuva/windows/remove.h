@@ -1,4 +1,4 @@
-// Removes folders with their content. Removes links, but never follows them, even if another user replaces a
+// Removes folders with their content. Removes links, but nothing behind them, even if another user replaces a
 // folder with a link meanwhile.
 #pragma once
 

@@ -18,7 +18,7 @@ public:
     result_t Wait(std::uint32_t milliseconds = winapi::INFINITE) const;
 };
 
-// Not signaled at first.
+// New events aren't signaled.
 class Event : public WaitableHandle {
 public:
     result_t Create(bool autoReset);

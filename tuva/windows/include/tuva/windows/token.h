@@ -49,7 +49,7 @@ result_t OpenProcessTokenById(std::uint32_t processId, AccessToken& token);
 result_t IsTokenMemberOf(const security::PrincipalId& principal, const AccessToken& token);
 
 // Both functions return 0 for LocalSystem, LocalService, the machine's Administrator, and members of
-// Administrators. `isMember` has the results of IsTokenMemberOf.
+// Administrators. `isMember` returns 0 or 1, like IsTokenMemberOf.
 result_t IsSystemServiceOrAdministrator(const AccessToken& token);
 result_t IsSystemServiceOrAdministrator(
     const std::function<result_t(const security::PrincipalId& principal)>& isMember);
