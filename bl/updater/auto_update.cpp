@@ -160,7 +160,7 @@ public:
         });
     }
 
-    // Denies only scheduled runs; users may update at any time.
+    // Denies only scheduled runs.
     result_t OnTaskStarting(const ost::cProfileBase& task, const ost::cTaskStartInfo* start) override {
         if (!task.name.Equals(kUpdaterTask) || !start || !start->scheduled) return tuva::sOk;
         const Power power = CurrentPower();
@@ -394,7 +394,7 @@ private:
     Power power_;
 
     std::atomic<bool> started_ = false;
-    std::atomic<bool> sinceStart_ = true;  // no run has ended since the service started
+    std::atomic<bool> sinceStart_ = true;  // until OnUpdateFinished is received
     std::atomic<bool> autoStateKnown_ = false;
     std::atomic<bool> handlesReducedBases_ = false;
 };

@@ -1,6 +1,6 @@
 // Counts signs of damaged bases: abnormal exits of the product, and updates with results that the server
 // lists as critical. A program outside the module reads the counts while the service restarts, and removes
-// the bases. This logic then disables the protection until an update has installed new ones.
+// the bases. This logic then disables the protection, and starts an update.
 #include "bl/core/lifecycle.h"
 #include "bl/core/logic.h"
 #include "bl/core/persistent_param.h"

@@ -159,7 +159,7 @@ public:
         });
     }
 
-    // --- Queries from the host
+    // --- Queries from the host, and changes of the product's states
 
     bool IsTaskRunNeeded(std::string_view task) override {
         if (task != kUpdaterTask || !agreements::IsEulaAccepted(*context().locator) ||

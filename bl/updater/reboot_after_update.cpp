@@ -1,4 +1,4 @@
-// Collects the restarts that updated files require, and requests each kind once, at the end of the run.
+// Collects the restarts that updated files require. Requests each kind at most once, when the run ends.
 #include "bl/updater/reboot_after_update.h"
 
 #include "bl/core/logic.h"

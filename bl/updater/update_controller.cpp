@@ -190,7 +190,7 @@ public:
         return result;
     }
 
-    // --- Events of the updater
+    // --- Settings and events of the updater
 
     result_t OnCustomizeServiceSettings(std::u16string_view service, tuva::any_struct_t& settings) override {
         if (service != u"UpdaterFacadeProxyFactory") return tuva::sOk;

@@ -17,7 +17,7 @@ using StateBytes = std::array<std::uint8_t, sizeof(State)>;
 static_assert(std::endian::native == std::endian::little, "the stored state is little-endian");
 
 constexpr std::uint32_t kValueNumber = 2;
-constexpr ost::TaskState kAlsoCompleted{208};  // used by other hosts
+constexpr ost::TaskState kAlsoCompleted{208};  // never set by this host
 
 class UpdateHistory final
     : public Logic<UpdateHistory, ManagedByHost, Uses<tuva::INumberedValueStore>,

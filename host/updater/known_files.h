@@ -8,8 +8,8 @@
 
 namespace host::updater {
 
-// Create one for each run. Forget a file and flush before replacing it. Then entries may be missing, but
-// never wrong.
+// Create one for each run. Forget a file and flush before replacing it. Otherwise, a crash could leave a
+// wrong entry.
 class KnownFiles {
 public:
     KnownFiles();  // throws if the list exists but can't be read

@@ -1,5 +1,4 @@
-// Compares the signer's certificate with the publisher's. There is no chain to verify, and no expiration
-// date.
+// Compares the signer's certificate with the publisher's. Verifies neither a chain nor an expiration date.
 #include "host/updater/signatures.h"
 
 #include "host/framework/files.h"

@@ -17,7 +17,7 @@ struct Source {
     tuva::string16_t ShownName() const;  // without user name and password
 };
 
-// Returns the task's enabled sources, then those of the module, in the order in which they are tried.
+// Returns the task's enabled sources, then those of the module.
 std::vector<Source> ListSources(const ost::UpdaterTaskSettings& task, tuva::IServiceLocator& locator);
 
 tuva::string16_t PathWithin(std::u16string_view folder, std::u16string_view location);

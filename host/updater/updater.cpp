@@ -164,7 +164,7 @@ private:
         throw tuva::InvalidArgumentException();
     }
 
-    // --- The index of a source, and notifications of the module
+    // --- The index of a source, and notifications to the module
 
     // Reports the first of several failures, because explicitly configured sources come first.
     void FindSource() {

@@ -149,7 +149,7 @@ TEST_F(UpdateRunsTest, RestoresTheLostNameOfAHotfix) {
     EXPECT_EQ(Update(), tuva::sOk);
     Run("upgrade");
     Restart();
-    EXPECT_EQ(NextRun(), "in 15 min");  // because the upgrade has restored older files
+    EXPECT_EQ(NextRun(), "in 15 min");  // the upgrade has deleted the time of the last run
     EXPECT_EQ(pending().Get(), u"");
     EXPECT_EQ(Update(), tuva::sOk);
     EXPECT_EQ(pending().Get(), u"A");
@@ -221,7 +221,7 @@ TEST_F(UpdateRunsTest, ReportsInstalledAndFailedUpdatesToStatistics) {
                                     "[update_date_server=2026-01-05 09:01:00];"));
 }
 
-TEST_F(UpdateRunsTest, VerifiesFilesOnTheDiskOnlyAfterACrash) {
+TEST_F(UpdateRunsTest, VerifiesFilesOnTheDiskAfterACrash) {
     PublishFile("DOV21", u"a", "good");
     ASSERT_EQ(Update(), tuva::sOk);
     machine.files().Write(Base(u"a"), "evil");

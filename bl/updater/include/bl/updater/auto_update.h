@@ -40,7 +40,7 @@ struct IAutoUpdate : tuva::IObject {
 
 struct IAutoUpdateInfo : tuva::IObject {
     static constexpr tuva::InterfaceId kIid{0xC4A7A6E5};
-    // Return the time from a successful or failed update to the next one.
+    // Return the periods in the settings.
     virtual tuva::result_t GetSuccessPeriod(std::uint32_t& minutes) = 0;
     virtual tuva::result_t GetFailurePeriod(std::uint32_t& minutes) = 0;
     virtual tuva::result_t IsIdleUpdateNeeded() = 0;  // 1: no

@@ -1,4 +1,4 @@
-// Opens and unpacks a file that the updater has delivered.
+// Opens and unpacks a file that the updater can replace.
 #pragma once
 
 #include "tuva/io.h"

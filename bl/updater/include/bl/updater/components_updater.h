@@ -34,7 +34,7 @@ struct IComponentInformation : tuva::IObject {
 
 struct IComponentsUpdateChecker : tuva::IObject {
     static constexpr tuva::InterfaceId kIid{0x2BD62D1A};
-    // Returns 0 to download the component and 1 to skip it. `local` is null if it isn't installed yet.
+    // Returns 0 to download the component and 1 to skip it. `local` may be null.
     virtual tuva::result_t ShouldUpdateComponent(std::string_view name, IComponentInformation* local,
                                                  IComponentInformation& offered) = 0;
 };

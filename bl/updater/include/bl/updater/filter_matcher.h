@@ -41,7 +41,7 @@ public:
     bool MatchNamedFilter(const FilterFunction& filter, std::u16string_view name,
                           std::u16string_view value) const;
 
-    // Throws if a rule is invalid or needs a fact that is unknown.
+    // Checks the rules until one fails. Throws if one can't be checked.
     bool CheckPatchTargetingRules(const patch_metadata::TargetingRules& rules) const;
 
 private:

@@ -66,7 +66,7 @@ struct ITaskUpdateCategoryFilterEvent : tuva::IObject {
 
 struct IComponentFilterEvent : tuva::IObject {
     static constexpr tuva::InterfaceId kIid{0x141A8D3E};
-    virtual bool IsComponentAllowed(std::u16string_view name) = 0;  // for the run that is about to start
+    virtual bool IsComponentAllowed(std::u16string_view name) = 0;
 };
 
 // Subscribers append components that no profile lists.

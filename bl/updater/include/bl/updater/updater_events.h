@@ -10,7 +10,7 @@ struct TaskSessionState;  // in bl/product/task_profiles.h
 
 namespace updater {
 
-// Result of a run whose TLS connection failed.
+// Result of a run that failed because of TLS.
 inline constexpr tuva::result_t eTlsFailure = tuva::Result(0xA042000A);
 
 struct FileRecord {
@@ -38,7 +38,7 @@ struct IUpdateProcessEvents : tuva::IObject {
     virtual tuva::result_t OnUpdateFinished(bool success) = 0;
 };
 
-// Called for each component, in this order. ComponentInstalled is skipped if the update fails.
+// Called for each component that is updated, in this order, until a step fails.
 struct IUpdateEvents : tuva::IObject {
     static constexpr tuva::InterfaceId kIid{0xBA5FAFC2};
     static constexpr tuva::InterfaceId kSubscriptionIid{0xF0B820EC};

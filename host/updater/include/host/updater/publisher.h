@@ -1,7 +1,7 @@
 // Plays the vendor: signs updates, and offers them in a folder of the machine.
 //
-// The first use creates a key and a certificate, and installs the certificate in the product's folder. All
-// functions throw on failure.
+// The first signature creates a key and a certificate, and installs the certificate in the product's folder.
+// All functions throw on failure.
 #pragma once
 
 #include <iosfwd>

@@ -1,6 +1,6 @@
-// Checks all signatures for the host. Trusts only the publisher's certificate in the product's folder.
+// Checks signatures of files for the host. Trusts only the publisher's certificate in the product's folder.
 //
-// The product downloads files in three ways, and runs nothing without this check:
+// Downloaded programs reach the product in three ways, and none runs without this check:
 //
 // Updates: host/updater/ accepts only files listed in an index signed by the publisher, and replaces all
 // files of a component or none. The module provides the identity for requests, and handles the updater's
