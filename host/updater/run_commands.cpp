@@ -72,13 +72,12 @@ Lines DescribeNextRun(Host& host) {
 }
 
 Lines DescribeAutomatic(Host& host) {
+    const ost::cProfile task = ReadTask(host, kUpdaterTask);
+    if (!task.cfg.enabled || task.cfg.schedule.mode != ost::ScheduleMode::Automatic) return {"no"};
     const auto updates = tuva::Get<IAutoUpdateInfo>(*host.locator);
-    bool automatic = false;
     std::uint32_t success = 0, failure = 0;
-    Require(updates->IsUpdateAuto(automatic));
     Require(updates->GetSuccessPeriod(success));
     Require(updates->GetFailurePeriod(failure));
-    if (!automatic) return {"no"};
     return {"yes, " + InWords(success * std::int64_t{60}) + " after a success and " +
             InWords(failure * std::int64_t{60}) + " after a failure"};
 }

@@ -280,6 +280,18 @@ TEST_F(UpdateRunsTest, NeverRunsWithoutASchedule) {
     EXPECT_EQ(Said("status", "Alerts"), "UpdateNotAuto");
 }
 
+TEST_F(UpdateRunsTest, ShowsWhetherUpdatesAreAutomatic) {
+    const auto automatic = [&] { return Said("updates", "Automatic") + ", " + NextRun(); };
+    Run("task Updater off");
+    EXPECT_EQ(automatic(), "no, not scheduled");
+    Run("task Updater on");
+    EXPECT_THAT(automatic(), testing::StartsWith("yes, 2 h after a success"));
+    ost::cTaskSchedule schedule;
+    schedule.mode = ost::ScheduleMode::ByTime;  // this host doesn't run such schedules
+    ASSERT_EQ(host().framework->taskManager().SetProfileInfo("Updater", schedule, nullptr, 0), ost::sOk);
+    EXPECT_EQ(automatic(), "no, not scheduled");
+}
+
 // --- Updates from a server
 
 struct ServerRunsTest : UpdateRunsTest {
