@@ -30,7 +30,7 @@ Handle GetSessionTokenWithCorrectedPermissions(tuva::ITracer* tracer,
     return token;
 }
 
-// Windows ends all processes of a job together, but the user interface must outlive the service.
+// Returns the flag that keeps the program out of the service's job, if there is one.
 DWORD GetBreakawayFlag(tuva::ITracer* tracer) {
     BOOL inJob = FALSE;
     if (!IsProcessInJob(GetCurrentProcess(), {}, &inJob) || !inJob) return 0;
@@ -38,7 +38,7 @@ DWORD GetBreakawayFlag(tuva::ITracer* tracer) {
     return CREATE_BREAKAWAY_FROM_JOB;
 }
 
-// The service starts this program, so the user's variables must not redirect it to other folders or code.
+// The user's variables must not redirect the user interface to other folders or code.
 void CorrectFolders(EnvironmentBlock& environment) {
     tuva::sys_info::OsInfo system;
     tuva::Check(GetOsInfo(system));

@@ -127,7 +127,7 @@ error_t BaseOstrelMessageReceiverImpl::Unsubscribe(MessageClass messageClass, Ob
 
 result_t BaseOstrelMessageReceiverImpl::RegisterHandlers(std::span<const TmMessageSubscription> subscriptions,
                                                          IOstrelMessageHandler* handler, Object* source) {
-    // Both pointers come from another process.
+    // Both pointers may come from another process.
     if (!handler || !IsKnown(source)) return tuva::eInvalidArgument;
     std::scoped_lock lock(mutex_);
     for (const TmMessageSubscription& each : subscriptions) {

@@ -16,13 +16,13 @@ using product_platform::IPasswordCrypt;
 using product_platform::secure::crypt_mode;
 using tuva::result_t;
 
-// Converts the stored password to a form that only this machine can decrypt.
+// Converts an encrypted password to a form that only this machine can decrypt.
 void ProtectText(IPasswordCrypt& crypt, cTaskRunAs& account) {
     tuva::string16_t text(account.password);
     const tuva::WipeAtEnd wipe(text);
     const result_t result = crypt.LegacyCryptoHelperCryptPassword(text, crypt_mode::Decrypt);
     if (result == tuva::eNotSupported) return;
-    account.password.clear();  // on failure, don't send a readable password
+    account.password.clear();  // stays empty on failure
     if (Failed(TUVA_TRY(tuva::ModuleTracer(), result))) return;
     tuva::vector_t<std::uint8_t> bytes;
     tuva::Check(crypt.Protect(text, bytes));

@@ -5,7 +5,7 @@
 namespace product_platform {
 namespace {
 
-// Real time, independent of the machine's clock. Only a blocked constructor takes this long.
+// Real time, independent of the machine's clock.
 constexpr std::chrono::seconds kPatienceOfEvents{2};
 
 }  // namespace

@@ -41,7 +41,7 @@ MessageDispatcher::Handler AfterConstruction(const std::weak_ptr<void>& owner,
         [=](const ost::Message& message) { return construction->AdmitEvent() ? handler(message) : ost::sOk; };
 }
 
-// The handler of this message releases the logics, so it is delivered even during the stop.
+// The handler of this message stops the dispatcher, so the stop must not wait for its delivery.
 bool IsRelease(const ost::Message& message) {
     return message.messageClass == ost::MessageClass::Core && message.id == ost::kRelease;
 }

@@ -60,7 +60,7 @@ TEST_F(SchedulerTest, FiresOnceAfterSeveralMissedRuns) {
     EXPECT_THAT(FiredWithin(24h), ElementsAre(2));
 }
 
-TEST_F(SchedulerTest, FiresAPastStartAtOnceUnlessItIsPeriodic) {
+TEST_F(SchedulerTest, FiresAPastStartAtOnceUnlessItsPeriodMovesIt) {
     Add(Schedule(1, "Once").OnceAfter(-90min));
     Add(Schedule(2, "Hourly").StartAfter(-90min).RepeatEverySeconds(1h).Every(60s));
     Add(Schedule(3, "Daily from now").StartAfter(-1ms).Every(24h));

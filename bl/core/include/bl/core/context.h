@@ -20,7 +20,7 @@ class MessageDispatcher;
 
 struct ILogicThreadPool : tuva::IObject {
     static constexpr tuva::InterfaceId kIid{0x95065A9D};
-    // Both return 0x80000051 once the product stops.
+    // Both return 0x80000051 once the pool is closed.
     virtual tuva::result_t AddTask(std::function<int()> task) = 0;
     virtual tuva::result_t AddTask(tuva::IRunnable* task) = 0;
 };

@@ -25,8 +25,8 @@ struct IInitMode : tuva::IObject {
     static constexpr tuva::InterfaceId kIid{0x1E997752};
     virtual bool IsInitMode() = 0;
     virtual std::uint32_t GetInitMode() = 0;
-    // Called by the product's lifecycle. Returns true if the start must be interrupted: a task then ends the
-    // init mode, and the task manager starts the product again.
+    // Called by the product's lifecycle. Returns true if the start must be interrupted: in service mode, a
+    // task then ends the init mode, and the task manager starts the product again.
     virtual bool CheckInitModeOnStart() = 0;
 };
 

@@ -19,7 +19,7 @@ struct IBlCoreService : tuva::IObject {
     virtual ost::error_t Start(ost::Object* product) = 0;
     virtual void DestroyLogic() = 0;
     virtual tuva::result_t Init(ost::ITaskManager* taskManager) = 0;
-    // Like DestroyLogic, but without a successful start, doesn't resolve the logics' dependencies first.
+    // Like DestroyLogic, but resolves the logics' dependencies first only if Start has succeeded.
     virtual void DestroyLogicAtOnce() = 0;
     virtual std::size_t CountLogics() = 0;  // that still exist
 };

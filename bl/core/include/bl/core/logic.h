@@ -5,7 +5,7 @@
 //                      Requires<IVpnConnectionController>,          // interfaces of other logics
 //                      Uses<tuva::IServiceManager>,                 // services of the host
 //                      Serves<IKillSwitchState>,
-//                      CreatedBy<IStartupEvent>,                    // created when this is first fired
+//                      CreatedBy<IStartupEvent>,                    // exists when this is first fired
 //                      Follows<IVpnConnectionEvents>,               // subscribed for the logic's lifetime
 //                      Listens<ISystemPowerEvents>,                 // subscribed by Subscribe<E>()
 //                      Fires<IKillSwitchEvents>,
@@ -59,10 +59,10 @@ struct Listens {};
 template <class... E>
 struct Follows {};  // subscribed for the logic's lifetime; creation fails if subscribing fails
 template <class... E>
-struct CreatedBy {};  // the first of these events creates the logic, which stays subscribed
+struct CreatedBy {};  // subscribed; the first of these events creates the logic if it doesn't exist yet
 template <class... E>
 struct Fires {};
-struct ManagedByHost {};  // created by the host, by class ID, through the module's object factory
+struct ManagedByHost {};  // logics get it through the host, which uses the module's object factory
 struct WithPipeline {};   // provides PushSequentialTask
 
 // --- Interfaces and sinks -----------------------------------------------------------------------------
@@ -77,7 +77,7 @@ struct Served : I {
 };
 
 // An interface through which an event source calls the logic. References to it don't keep the logic in use,
-// and give access to no other interface.
+// and give access to none of its other interfaces.
 template <class L, class E>
 struct EventSink : E {
     std::uint32_t AddRef() final {

@@ -108,7 +108,7 @@ protected:
     // Rejects all pending tasks and events if the constructor has thrown.
     void AbandonConstruction() noexcept;
 
-    std::recursive_mutex generalLock_;  // guards the state of derived classes
+    std::recursive_mutex generalLock_;  // for the state of derived classes
 
 private:
     template <class, class>

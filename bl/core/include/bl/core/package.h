@@ -18,8 +18,7 @@
 
 namespace product_platform {
 
-// An object that the host creates. Its class has a kClassId, derives from Implements<...>, and is constructed
-// with a locator.
+// An object that the host creates.
 struct ServiceObject {
     using Object = tuva::InterfacePtr<tuva::IObject>;
 
@@ -28,6 +27,7 @@ struct ServiceObject {
     Object (*create)(tuva::IServiceLocator& locator);
     bool isShared = true;  // all callers get the same object
 
+    // For a class that has a kClassId, derives from Implements<...>, and is constructed with a locator.
     template <class T>
     static constexpr ServiceObject Of(Object (*create)(tuva::IServiceLocator& locator) = &Create<T>) {
         return {T::kClassId, InterfacesOf(static_cast<const T*>(nullptr)), create};

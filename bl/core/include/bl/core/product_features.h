@@ -41,7 +41,7 @@ struct IProductFeatureProvider : tuva::IObject {
                                               bool& available) = 0;
 };
 
-// Both return false if the state is unavailable, and trace the reason.
+// Both return false if the state is unavailable.
 bool IsProductFeatureEnabled(IProductFeatureProvider* provider, std::string_view name);
 bool IsProductFeatureEnabled(tuva::IServiceLocator& locator, std::string_view name);
 

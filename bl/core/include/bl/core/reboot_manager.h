@@ -39,7 +39,7 @@ struct IRebootManager : tuva::IObject {
     // Has no effect if a restart is already scheduled.
     virtual void SetServiceRestartTime(tuva::DateTime time) = 0;
     virtual bool IsServiceRestartScheduled() = 0;
-    // Restarts that become due during None take place one minute after Allow.
+    // Restarts that become due during None are postponed until one minute after Allow.
     virtual void SetRebootServiceActivity(RebootServiceActivity activity) = 0;
     // At this time, the product enters the state "UpdateNeedReboot". The earliest request applies.
     virtual void SetOsRebootTime(tuva::DateTime time) = 0;

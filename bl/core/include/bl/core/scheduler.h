@@ -26,8 +26,7 @@ public:
     Schedule(std::uint32_t id, std::string_view name);
 
     Schedule& StartAt(tuva::DateTime utc);
-    // Rounds up to a whole second, so that a task manager that counts whole seconds doesn't fire the schedule
-    // early.
+    // Rounds up to a whole second.
     Schedule& NotBefore(tuva::DateTime utc);
     Schedule& OnceAfter(Duration delay);
     Schedule& StartAfter(Duration delay) { return OnceAfter(delay); }

@@ -83,7 +83,7 @@ public:
         std::optional<State> state;
     };
 
-    // If `initial` is unknown, because the stored value is damaged, the machine starts in state 0.
+    // If `initial` is unknown, such as a damaged stored value, the machine starts in state 0.
     StateMachine(State initial, StateSet<State> known, tuva::InterfacePtr<tuva::ITracer> tracer)
         : tracer_(std::move(tracer)), state_(known.Contains(initial) ? initial : State{}) {
         if (state_ != initial) {

@@ -1,4 +1,4 @@
-// A logic's own task queue. Tasks run one at a time, never on the caller's thread.
+// A logic's own task queue. Tasks run one at a time, in the background.
 #pragma once
 
 #include "bl/core/logic_base.h"
