@@ -280,13 +280,18 @@ private:
         if (field == fields.end()) return tuva::eNotFound;
         if (field->flags & ~tuva::kOptionalField) return tuva::eInvalidType;  // not a single value
 
-        // Optional members that the storage lacks would become empty, so it contains the whole record.
-        const auto storage = OpenStorage(
-            std::make_shared<Document>(std::make_shared<Node>(), Document::Kind::Text, nullptr, nullptr));
-        const auto serializer = services_->serializers_.As<tuva::IStructureXmlSerializer>();
-        tuva::Check(serializer->Serialize(settings.view(), storage.get()));
-        tuva::Check(storage->SetValue(name, flag.value));
-        return serializer->Deserialize(settings, storage.get());
+        // Optional members that the storage lacks would become empty, so read only this member.
+        tuva::SerObjDescriptor descriptor = *settings.descriptor();
+        descriptor.fields = {field, 1};
+        any_struct_t changed(tuva::anydescrptr_t{settings.get(), &descriptor});
+        const auto member = std::make_shared<Node>();
+        member->Add(name, flag.value);
+        const auto storage =
+            OpenStorage(std::make_shared<Document>(member, Document::Kind::Text, nullptr, nullptr));
+        const result_t result =
+            services_->serializers_.As<tuva::IStructureXmlSerializer>()->Deserialize(changed, storage.get());
+        if (Succeeded(result)) descriptor.operations->Move(changed.get(), settings.get());
+        return result;
     }
 
     const tuva::InterfacePtr<ServiceManager> services_;

@@ -21,7 +21,8 @@ struct Settings {
     bool enabled = true;
     tuva::string16_t server;
     std::optional<std::uint32_t> days = {}, limit = {};
-    TUVA_RECORD(Settings, 0x51, enabled, server, days, limit)
+    any_struct_t extra = {};
+    TUVA_RECORD(Settings, 0x51, enabled, server, days, limit, extra)
 };
 
 struct Sink final : tuva::Implements<tuva::ISettingsChangedEvent> {
@@ -126,6 +127,9 @@ TEST_F(ServiceManagerTest, DiscardsAChangeThatCantBeStored) {
 
 TEST_F(ServiceManagerTest, SetsTheRecordMembersThatFlagsName) {
     const auto manager = Start();
+    // The serializer doesn't know the type of `extra`, so it can't read this member.
+    const any_struct_t stored(Settings{.extra = any_struct_t(Settings())});
+    EXPECT_EQ(manager->SetServiceSettings(u"Vpn", stored), tuva::sOk);
     const auto sink = tuva::Make<Sink>();
     std::ignore = manager->Subscribe(sink.get());
     const auto set = [&](ClassId service, const tuva::vector_t<tuva::ServiceFlag>& flags) {
@@ -143,6 +147,7 @@ TEST_F(ServiceManagerTest, SetsTheRecordMembersThatFlagsName) {
     EXPECT_FALSE(Cast<Settings>(settings).enabled);
     EXPECT_EQ(Cast<Settings>(settings).days, 30);
     EXPECT_EQ(Cast<Settings>(settings).limit, 5);
+    EXPECT_TRUE(Cast<Settings>(settings).extra);
 
     EXPECT_EQ(set(kVpn, {{u"unknown", u"1"}, {u"server", u"next"}}), tuva::eNotFound);
     EXPECT_TRUE(Failed(set(kVpn, {{u"enabled", u"perhaps"}})));
