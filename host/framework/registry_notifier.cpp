@@ -57,8 +57,8 @@ struct RegistryChangeNotifier::Worker {
             if (std::ranges::find(keys, key) == keys.end()) return;
             running = key;
         }
-        // Arm the key first, so that no change is missed. If that fails, the key was deleted, and this is its
-        // last callback.
+        // Arm the key first, so that no change is missed. If that fails, for example because the key was
+        // deleted, this is its last callback.
         if (!key->Arm()) Remove(key);
         std::ignore = tuva::Guarded(tuva::ModuleTracer(), [&] { key->callback(); });
         std::scoped_lock lock(mutex);

@@ -116,7 +116,7 @@ result_t ServiceManager::Update(Service& service, const std::function<result_t()
     return result;
 }
 
-// Notifies subscribers in order, without holding a lock. If another thread is doing this, it also handles the
+// Notifies subscribers in order, without holding a lock. If another call is doing this, it also handles the
 // new changes.
 void ServiceManager::Tell(Service& service) {
     std::unique_lock lock(mutex_);

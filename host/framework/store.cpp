@@ -28,8 +28,8 @@ std::string HeadFor(std::string_view content) {
     return std::string(kMark).append(reinterpret_cast<const char*>(&checksum), sizeof(checksum));
 }
 
-// The registry has a key for each store, to detect files that something else removed. Keys are created after
-// the files and deleted before them, so a kill in between never causes a false report.
+// The registry has a key for each store, to detect files that something else removed. Create keys after
+// files, and delete keys before files, so that a kill in between causes no false report.
 constexpr std::u16string_view kStores = u"HKLM\\Software\\NorvaneLab\\stores\\";
 
 winapi::Registry& Registry() {

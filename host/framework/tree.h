@@ -54,9 +54,9 @@ Tree FromJson(std::string_view text);
 tuva::string8_t ToXml(const Node& root);
 Tree FromXml(std::string_view text);
 
-// Assigns a value to `target`. An empty target adopts the value's type. Other targets keep their type; the
-// result is 0x80010102 for null, and 0x8000005D if the value doesn't fit. In a document, text can represent a
-// number, time, or bytes.
+// Assigns a value to `target`. An empty or null target adopts the value's type. Other targets keep their
+// type; the result is 0x80010102 for null, and 0x8000005D if the value doesn't fit. In a document, text can
+// represent a bool, number, time, or bytes.
 tuva::result_t Convert(const tuva::variant_t& value, bool document, tuva::variant_t& target);
 
 // Returns a value as text for a document, in UTF-8 that is valid except for unpaired surrogates.

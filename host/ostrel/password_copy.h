@@ -8,8 +8,7 @@ namespace host {
 
 class PasswordCopy {
 public:
-    // Restores the protection if the profiles aren't `whole` and have none. Throws if the copy exists but
-    // can't be read.
+    // Restores the protection if the profiles aren't `whole` and have none. Throws if LoadStore fails.
     void Open(const tuva::string16_t& path, Profiles& profiles, bool whole);
     // Call it after the profiles were stored. The next call retries a failed update.
     void Follow(Profiles& profiles);

@@ -102,8 +102,8 @@ cCfg DefaultConfig(const String& type) {
     if (type == u"updater") {
         config.schedule.mode = ScheduleMode::Automatic;
         config.schedule.type = 4;
-        // The updater always uses the vendor's servers. This entry tells the product that updates need the
-        // Internet.
+        // The updater knows the vendor's servers without this entry, which tells the product that updates
+        // need the Internet.
         UpdateSourceRecord& maker = config.settings.As<UpdaterTaskSettings>()->sources.emplace_back();
         maker.protocol = UpdateProtocol::Maker;
         maker.inUse = true;

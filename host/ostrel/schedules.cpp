@@ -133,8 +133,8 @@ std::optional<Schedules::Key> Schedules::TakeDue(DateTime& now, bool online,
     return key;
 }
 
-// If the clock was set back to before a schedule was planned, the schedule keeps its delay, not its date.
-// Those with a period of whole days move only by whole days, to keep their time of day.
+// If the clock was set back to more than a minute before a schedule was planned, the schedule keeps its
+// delay, not its date. Those with a period of whole days move only by whole days, to keep their time of day.
 void Schedules::FollowClockBack(tuva::DateTime now) {
     for (auto& [key, entry] : entries_) {
         DateTime& next = entry.settings.nextRunTime;

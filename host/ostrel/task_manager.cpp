@@ -13,7 +13,7 @@ namespace {
 
 constexpr char kProduct[] = "Product";
 
-// Receives the module's messages to the host.
+// Receives the module's messages about its settings.
 class Listener final : public ObjectBase {
 public:
     Listener(Object& object, std::function<void()> settingsChanged)

@@ -46,7 +46,7 @@ struct TaskManager::Run {
 
     void AwaitEnd(std::uint32_t milliseconds) const {
         if (Failed(ended.Wait(milliseconds)))
-            std::ignore = ended.Wait(milliseconds);  // retry: objects that the run uses are destroyed next
+            std::ignore = ended.Wait(milliseconds);  // retry: objects that the run uses may be destroyed next
     }
 };
 

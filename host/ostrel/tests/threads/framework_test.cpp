@@ -574,7 +574,7 @@ TEST_F(FrameworkTest, KeepsNewSettingsWhenTheProductReportsOldOnes) {
     EXPECT_EQ(settings.InitMode, 5);
 }
 
-TEST_F(FrameworkTest, SendsQuestionsToTheClientsOfTheSession) {
+TEST_F(FrameworkTest, SendsQuestionsToClientsUnlessTheProductAnswers) {
     Start();
     const ObjectPtr client = Receiver([](Object&, const Message& message) {
         Cast<UserQuestion>(message.record())->answer = 1;

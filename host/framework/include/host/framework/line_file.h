@@ -10,7 +10,7 @@
 namespace host {
 
 void AppendLine(std::u16string_view path, std::string_view text);
-// Returns the oldest line first, or nothing if there is no file.
+// Returns the oldest line first, or nothing if the folder has no such file.
 std::vector<std::string> LoadLines(const tuva::string16_t& path);
 
 }  // namespace host

@@ -36,7 +36,7 @@ public:
         AddImplemented(service.get());
     }
 
-    // Runs `start` once, before any caller receives this interface.
+    // Runs `start` before other callers receive this interface. If it fails, the next request tries again.
     void SetStart(tuva::InterfaceId iid, std::function<void()> start);
 
     // Sets the source of the module's objects; null removes it.
@@ -44,10 +44,12 @@ public:
     // Opens a component's storage. Each class of the module has its own.
     using StorageOf = std::function<tuva::InterfacePtr<tuva::IPersistentStorage>(tuva::ClassId)>;
     void SetStorage(StorageOf storageOf);
-    // Runs once for the module's object of a class, before any caller receives the object.
+    // Prepares the module's object of a class before other callers receive it. If it fails, the next request
+    // tries again.
     using Initializer = std::function<tuva::result_t(tuva::IObject&)>;
     void SetInitializer(tuva::ClassId clsid, Initializer initializer);
-    // Returns true while the initializer runs, and after its success until the object is freed.
+    // Returns true while the initializer runs, and after its success until FreeUnusedServices frees the
+    // object.
     bool IsInitialized(tuva::ClassId clsid);
 
     tuva::result_t GetInterface(tuva::InterfaceId iid, std::uint32_t serviceKey, void** out) override;
@@ -56,10 +58,10 @@ public:
     tuva::result_t UnregisterLocator(tuva::IServiceLocator* locator) override;
 
     tuva::result_t Collect() override { return FreeUnusedServices(); }
-    // Releases the module's objects that only the host references.
+    // Releases the module's objects that only this locator references.
     tuva::result_t FreeUnusedServices() override;
 
-    // Releases all services, beginning with the module's objects.
+    // Releases the module's objects, then the host's services.
     void Close();
 
 private:

@@ -20,7 +20,7 @@ struct ServiceDefinition {
     // Passes a newly stored record to the module's object that uses it.
     std::function<void(const tuva::any_struct_t& settings)> deliver = {};
     std::vector<std::string> profiles = {};  // of the older framework, which use the record
-    bool isUsersChoice = false;              // users can export and import only such settings
+    bool isUsersChoice = false;              // users can export and import the record
     // In an imported record, replaces values that a file must not choose.
     std::function<void(tuva::any_struct_t& imported, const tuva::any_struct_t& own)> restore = {};
 };
@@ -66,7 +66,7 @@ private:
     };
     struct Service {
         ServiceDefinition definition;
-        tuva::any_struct_t stored;  // empty if nothing was stored yet
+        tuva::any_struct_t stored;  // empty while the defaults apply
         std::uint32_t revision = 0;
         std::recursive_mutex updates;  // allows one change at a time
         std::deque<Change> untold;

@@ -22,7 +22,7 @@ tuva::result_t Hand(tuva::IObject& object, tuva::result_t (I::*operation)(Settin
 
 }  // namespace detail
 
-// The module's object of the definition's class receives the stored record through `init` before any caller
+// The module's object of the definition's class receives the current record through `init` before any caller
 // receives the object, and later records through `set`. Other threads wait for `init`, so it must only accept
 // the record.
 template <class Init, class Set>

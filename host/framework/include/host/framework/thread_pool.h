@@ -9,7 +9,8 @@ namespace host {
 
 using Deadline = std::chrono::steady_clock::time_point;  // in real time
 
-// All pools share their threads. A new thread starts if all others are busy, so no pool waits for another.
+// All pools share their threads. A new thread starts if all others are busy, so that no pool waits for
+// another.
 class ThreadPoolFactory final : public tuva::Implements<tuva::IThreadPoolFactory> {
 public:
     ThreadPoolFactory();

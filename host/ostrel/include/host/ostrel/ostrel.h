@@ -46,13 +46,13 @@ public:
     void AddProfile(std::string_view parent, ost::cProfileEx profile);
 
     // Creates and starts the module's objects. The module must have registered its classes, and its core must
-    // know the task manager. On the first run after an installation or an upgrade, the start continues after
+    // know the task manager. If the init mode interrupts the start, it continues after
     // ITaskManager::Initialize.
     ost::error_t StartProduct(void* configuration);
     // Stops the product, then ends its tasks, and stores everything. The destructor also calls it.
     void StopProduct();
 
-    // Waits until all due schedules have been delivered. Returns false at the deadline.
+    // Waits until all due schedules that can fire have been delivered. Returns false at the deadline.
     bool AwaitDue(Deadline deadline = Deadline::max());
     // Waits until this runner has no running tasks, and the product has been notified. Returns false at the
     // deadline.
