@@ -24,8 +24,7 @@ InterfacePtr<IIO> CreateIOFromBuffer(vector_t<std::uint8_t>& buffer);
 InterfacePtr<IIO> CreateIOFromBuffer(string8_t& buffer);
 InterfacePtr<IIO> CreateIOFromCopy(std::string_view bytes);
 
-// Returns 0x80000078 above 256 MB.
-result_t ReadAll(IIO& io, string8_t& content);
+result_t ReadAll(IIO& io, string8_t& content);  // 0x80000078 above 256 MB
 result_t WriteAll(IIO& io, std::string_view content);
 
 }  // namespace tuva

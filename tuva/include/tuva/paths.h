@@ -36,14 +36,13 @@ enum PathMaskFlags : std::uint8_t {
 // counts, without its last character.
 bool MatchPathWithMask(std::u16string_view path, std::u16string_view mask, std::uint8_t flags = 0);
 
-// Adds a backslash, unless the folder is empty or ends with a separator. An empty name adds nothing. Only
-// EnsureTrailingSeparator turns an empty path into a backslash.
+// Adds a backslash, unless the folder is empty or ends with a separator. An empty name adds nothing.
 string16_t JoinPath(std::u16string_view folder, std::u16string_view name);
 void PathAppend(string16_t& path, std::u16string_view component);
 void PrependFolder(string16_t& name, std::u16string_view folder);
-void EnsureTrailingSeparator(string16_t& path);
+void EnsureTrailingSeparator(string16_t& path);  // turns an empty path into a backslash
 
-// Resolves "." and "..", and leaves single backslashes. Never goes above the root.
+// Resolves "." and "..", but never goes above the root. Leaves single backslashes after the root.
 void NormalizePath(string16_t& path);
 
 }  // namespace tuva::filesystem

@@ -1,5 +1,4 @@
-// Lists records that can be created from their IDs. Stored records, and those in an any_struct_t, must be
-// listed.
+// Lists records that can be created from their IDs.
 #pragma once
 
 #include <array>

@@ -69,7 +69,7 @@ struct IHttpRedirectInfo : tuva::IObject {
     virtual tuva::result_t GetEffectiveUrl(tuva::string8_t& url) = 0;
 };
 
-// The default method is GET. The client sends the whole body from its start. `target` may be null, and
+// The default method is GET. Only POST sends the body, from its start. `target` may be null, and
 // receives the body of the final response. When the product stops, all requests fail with 0x80000051.
 struct IHttpClient : tuva::IObject {
     // Returns when the request has ended, and 0 for any HTTP status.

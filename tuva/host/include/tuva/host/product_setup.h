@@ -5,8 +5,7 @@
 
 namespace tuva {
 
-// The next types switch side-by-side mode: the running version's protection is off while a new version is
-// installed.
+// Side-by-side mode: the running version's protection is off while a new version is installed.
 struct ISideBySideSwitchCallback : IObject {
     // `result` is 0x80000051 if the switch was canceled.
     virtual result_t OnSwitched(result_t result, bool hasIgnoredErrors) = 0;
