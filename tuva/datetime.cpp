@@ -18,7 +18,7 @@ constexpr std::int64_t kTicksPerMinute = 600'000'000;
 using YearQuery = winapi::BOOL(winapi::WORD, winapi::DYNAMIC_TIME_ZONE_INFORMATION*,
                                winapi::TIME_ZONE_INFORMATION*);
 
-// Windows 6.0 with Service Pack 1 introduced separate time zone rules for each year.
+// Returns null before Windows 6.0 with Service Pack 1, which introduced the function.
 YearQuery* FindYearQuery() {
     using namespace winapi;
     const OSVERSIONINFOEXW vista{.dwOSVersionInfoSize = sizeof(vista),

@@ -2,7 +2,7 @@
 //
 //   TUVA_TRACE(tracer, 700) << "Connected to " << address << ": " << result;
 //
-// Levels: 300 for failures, 500 for warnings, 700 for progress, and 800 for dumps; 100 and 600 are rare.
+// Levels: 300 for failures, 500 for warnings, 700 for progress, and 800 for details; 100 and 600 are rare.
 #pragma once
 
 #include <concepts>

@@ -79,7 +79,7 @@ struct IAuthenticationEventSink : IObject {
     using Reason = huxwend_common::secure_desktop_request_reason;
 
     virtual result_t OnAuthorization(Reason reason, bool succeeded, std::u16string_view login) = 0;
-    // A token was accepted instead of a prompt.
+    // A token was accepted instead of a password.
     virtual result_t OnTokenAccess(Reason reason, std::u16string_view login) = 0;
 };
 

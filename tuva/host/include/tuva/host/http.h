@@ -54,7 +54,7 @@ struct IHttpRequestCallback : tuva::IObject {
 struct IHttpRequestController : tuva::IObject {
     // Waits until the callback has returned and been released, unless called from the callback.
     virtual tuva::result_t Wait() = 0;
-    virtual tuva::result_t Cancel() = 0;  // OnFailed follows soon, with 0x80000051
+    virtual tuva::result_t Cancel() = 0;  // the request soon fails with 0x80000051, unless it has ended
 };
 
 // The controller also implements the next two interfaces.

@@ -1,4 +1,4 @@
-// Sends statistics to the reputation network. Each stream carries records of one kind.
+// Sends statistics to the reputation network.
 #pragma once
 
 #include "tuva/structure.h"
