@@ -169,27 +169,26 @@ result_t UiUpdateStorage::ReadIndex(std::string_view checksum, UpdateIndex& inde
 
 result_t UiUpdateStorage::ParseIndex(UpdateIndex& index) const {
     const auto staysBelow = [](const EntryFileInfo& file) { return StaysBelow(file.filename); };
-    const string8_t failure =
-        tuva::text::Utf16ToUtf8(u"Failed to deserialize index from " + indexFile() + u": ");
-    return tuva::Guarded(
-        tracer(),
-        [&] {
-            InterfacePtr<IIO> file;
-            string8_t text;
-            tuva::Check(File::Open(indexFile(), kRead | kShareRead, Disposition::OpenExisting, file));
-            tuva::Check(ReadAll(*file, text));
-            UpdateIndex read;
-            tuva::DeserializeJson(locator_, text, read);
-            AddMissingRule(read, kInstallTypeRule);
-            AddMissingRule(read, kStartupTypeRule);
-            if (!std::ranges::all_of(read.originalFiles, staysBelow) ||
-                !std::ranges::all_of(read.updateFiles, [&](const IndexEntry& entry) {
-                    return std::ranges::all_of(entry.modules, staysBelow);
-                }))
-                throw tuva::InvalidArgumentException(u"a file lies outside of the product's folder");
-            index = std::move(read);
-        },
-        failure.c_str());
+    try {
+        InterfacePtr<IIO> file;
+        string8_t text;
+        tuva::Check(File::Open(indexFile(), kRead | kShareRead, Disposition::OpenExisting, file));
+        tuva::Check(ReadAll(*file, text));
+        UpdateIndex read;
+        tuva::DeserializeJson(locator_, text, read);
+        AddMissingRule(read, kInstallTypeRule);
+        AddMissingRule(read, kStartupTypeRule);
+        if (!std::ranges::all_of(read.originalFiles, staysBelow) ||
+            !std::ranges::all_of(read.updateFiles, [&](const IndexEntry& entry) {
+                return std::ranges::all_of(entry.modules, staysBelow);
+            }))
+            throw tuva::InvalidArgumentException(u"a file lies outside of the product's folder");
+        index = std::move(read);
+        return tuva::sOk;
+    } catch (...) {
+        const string16_t failure = u"Failed to deserialize index from " + indexFile() + u":";
+        return tuva::handle_current_exception(tracer(), tuva::text::Utf16ToUtf8(failure).c_str());
+    }
 }
 
 result_t UiUpdateStorage::VerifyFiles(std::u16string_view folder,

@@ -171,6 +171,9 @@ TEST_F(UiUpdateStorageTest, RollsBackFromTheCopiesWhenTheIndexIsUnreadable) {
     EXPECT_EQ(storage.Apply(Names()), UiUpdateApplyResult::Applied);
     machine.files().Write(storage.indexFile(), "{");
     EXPECT_EQ(storage.Rollback(), UiUpdateRollbackResult::RolledBack);
+    EXPECT_THAT(
+        Traces(),
+        HasSubstr("Failed to deserialize index from C:\\Data\\UpdatableUi\\ID\\index.json: OpenJsonStorage"));
     EXPECT_EQ(Product(), kOld);
     storage.RemoveAll();
     EXPECT_EQ(storage.Rollback(), UiUpdateRollbackResult::IndexUnreadable);
