@@ -1,4 +1,4 @@
-// Keeps news items from being announced again while their balloon waits, and after it was shown.
+// Keeps news items from causing another balloon while theirs waits, and after it was shown.
 #pragma once
 
 #include <memory>

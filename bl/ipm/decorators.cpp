@@ -9,7 +9,7 @@ using statistics::IpmStatisticAction;
 using tuva::any_struct_t;
 using tuva::Check;
 
-// Copies the engine's read state to all `isRead` fields of an item.
+// Copies the engine's read state to the `isRead` fields of an item.
 class ContentStateDecorator final : public ContentDecorator {
 public:
     explicit ContentStateDecorator(tuva::IServiceLocator& locator)
@@ -76,7 +76,7 @@ private:
     const ContentFactory factory_;
 };
 
-// Removes unreadable items, and those that the vendor only wants to count.
+// Removes unreadable items, and those with `disableShow`.
 class DisableShowContentDecorator final : public ContentDecorator {
 public:
     DisableShowContentDecorator(tuva::IServiceLocator& locator, statistics::IIpmStatisticsSender& statistics,

@@ -35,7 +35,7 @@ private:
     const std::shared_ptr<const Places> places_;
 };
 
-// Prefix of all file names in the cabinet.
+// Folder of the shipped content in the cabinet.
 inline constexpr char16_t kCabDefaultFolder[] = u"\\Data\\ipm\\default";
 
 bool IsContentFile(std::u16string_view path);

@@ -298,7 +298,7 @@ bool IpmNewsNotificationLogic::Merge(Balloon& first, std::uint32_t, const Balloo
     return true;
 }
 
-// Keeps the balloon's owner, so that its news isn't announced again.
+// Keeps the balloon's owner, so that its news doesn't cause another one.
 result_t IpmNewsNotificationLogic::OnBalloonPopped(const Balloon& balloon, tuva::IObject* owner) {
     if (!SilentFlagOf(balloon)) return tuva::sOk;
     const auto* const several = balloon.params.As<NewsBalloonList>();

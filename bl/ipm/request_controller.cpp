@@ -1,5 +1,5 @@
-// Decides when the engine may contact the server, and reports the status. No lock is held while the engine or
-// a subscriber is called.
+// Decides when the engine may contact the server, and reports the status. Holds no lock of its own while it
+// calls the engine or a subscriber.
 #include "bl/core/init_mode.h"
 #include "bl/core/lifecycle.h"
 #include "bl/core/logic.h"

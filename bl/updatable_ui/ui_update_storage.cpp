@@ -257,7 +257,7 @@ bool UiUpdateStorage::RestoreReplaced() {
     return Succeeded(ListRollbackFiles(names)) && (names.empty() || Restore(names));
 }
 
-// The folder gets its name only when all copies are complete, because a restore uses all files in it.
+// The folder gets its name only when all copies are complete, because RestoreReplaced uses all files in it.
 bool UiUpdateStorage::PrepareRollback(const FileNames& names) {
     const string16_t folder = In(kRollbackFolder), unfinished = folder + u".new";
     for (const string16_t& old : {folder, unfinished})

@@ -3,11 +3,11 @@
 //   %DataFolder%\UpdatableUi\ID\data.zip     the archive that was downloaded last
 //                               index.json
 //                               extracted\   the new files, by their names relative to the product's folder
-//                               rollback\    copies of the replaced files; exists only when complete
+//                               rollback\    copies of the replaced files; appears when all are complete
 //
-// The product's folder contains either all old files or all new ones. If a step fails, the old files are
-// restored. If that fails too, or the process ends meanwhile, RestoreReplaced or the next system start
-// restores them.
+// In the end, the product's folder contains either all old files or all new ones. If a step fails, the old
+// files are restored. If that fails too, or the process ends meanwhile, RestoreReplaced or the next system
+// start restores them.
 #pragma once
 
 #include <vector>

@@ -1,10 +1,10 @@
 // Replaces files of the user interface with those that the vendor offers, one update at a time. Restores the
 // old files when the update expires, is withdrawn or replaced, or is followed by a crash.
 //
-// The stored record contains the update's state. `generalLock_` orders its changes, and is held while files
-// are replaced, so that the record always matches the files. It's never held during a wait, or while the user
-// interface is told to restart. Therefore, only sequential tasks replace files, and they get the product's
-// lock first.
+// The stored record contains the update's state. `generalLock_` orders its changes, and is held from the
+// replacement of files until the new state is stored. It isn't held while waiting for the product's lock or a
+// user interface, or while the user interface is told to restart. Therefore, only sequential tasks replace
+// files, and they get the product's lock first.
 #include "bl/core/autotest.h"
 #include "bl/core/init_mode.h"
 #include "bl/core/lifecycle.h"
@@ -148,8 +148,7 @@ public:
     }
     result_t OnNewDumpsChecked(bool) override { return tuva::sOk; }
 
-    // Doesn't take `generalLock_`: the caller may hold the lock of the product's states, for which a step of
-    // the update may be waiting.
+    // Doesn't take `generalLock_`, because the caller would have to wait while files are replaced.
     bool IsComponentAllowed(std::u16string_view name) override {
         if (name != product_info::GetProductInfo().updateProductId && name != kUiCategory) return true;
         const State state = StateOf(record_);
@@ -209,7 +208,7 @@ private:
                 ScheduleRollback(record);
                 break;
             case State::RollbackWaitingReboot:
-                // The system start has restored the files, except those that couldn't be scheduled.
+                // The system start has restored the files, except those that weren't scheduled.
                 if (!startedWithSystem_ || (files && !files->RestoreReplaced())) break;
                 [[fallthrough]];
             case State::RollbackWaitingRestart:
@@ -554,7 +553,7 @@ private:
         return record_.Set(record);
     }
 
-    // Blocks new versions as long as an update is applied, because their setup expects the original files.
+    // Blocks new versions as long as an update is applied.
     void HoldVersionUpdates(const UiUpdateState& record) {
         Get<IVersionUpdateHold>().HoldVersionUpdates(StateOf(record) == State::WaitingRestart ||
                                                      StateOf(record) == State::Applied);

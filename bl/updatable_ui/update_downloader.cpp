@@ -125,7 +125,7 @@ result_t UpdatableUiDownloader::VerifyAndExtract(const IndexEntry& entry) const 
     return Failed(complete) ? complete : storage_->VerifyPrograms(entry.modules);
 }
 
-// Reports exceptions as failures, because the update would otherwise never end.
+// Reports exceptions as failures. Otherwise, the state would stay `Downloading` until the next start.
 template <class Step>
 void UpdatableUiDownloader::AnswerFailures(Step step) {
     try {

@@ -69,7 +69,7 @@ void ListOrRead(Console& console, Arguments arguments) {
 }
 
 void Choose(Console& console, Arguments arguments) {
-    tuva::any_struct_t stored;  // the approval depends only on the type of the record
+    tuva::any_struct_t stored;  // the approval of these settings doesn't depend on their values
     Require(console.host.services->GetServiceSettings(kUserPreferencesService, stored));
     RequireApprovedChange(console, stored);
     const auto storage = tuva::Get<IIpmUserPreferencesPersistentStorage>(*console.host.locator);

@@ -1,4 +1,4 @@
-// Fixture with the logics of the content service and fakes of everything around them.
+// Fixture with logics of the content service and a fake engine.
 #pragma once
 
 #include "bl/agreements/acceptance_events.h"

@@ -33,7 +33,7 @@ struct NewsNotificationTest : NewsNotificationFixture {
     }
 };
 
-TEST_F(NewsNotificationTest, AnnouncesUnreadNewsOnce) {
+TEST_F(NewsNotificationTest, SendsBalloonsOnlyWhenMoreNewsIsUnread) {
     Connect(kFirst, kAnna);  // before the logic is created
     Publish({{.contentId = "a"}, {.contentId = "b"}});
     StartDelayed();

@@ -172,7 +172,7 @@ TEST_F(UiUpdateTest, NeverReappliesAnUpdateAfterACrash) {
     Run("clock +1s");
     Offer("first");
     Run("content config update"), Run("ui off");
-    EXPECT_THAT(Run("ui on"), HasSubstr("has crashed")) << "the crash before the update isn't reported";
+    EXPECT_THAT(Run("ui on"), HasSubstr("has crashed")) << "this crash was before the update";
     ASSERT_EQ(State(), "update first is applied");
     Run("reports crash");
     Run("ui off");

@@ -1,9 +1,10 @@
 // Messages and settings that the vendor sends to installed products.
 //
 // Logics get them from IIpmService: immediately, later, or by subscription, and only with the license
-// agreement. A content type is a record that begins with contentId and disableShow. List it and all types
-// inside it in the `records` of a package, or the engine skips the item. The host's engine (host/ipm/)
-// contacts the server only when the module requests it; host/ipm/document.h shows the server's format.
+// agreement. A content type is a record that begins with contentId and disableShow. List it, and the types in
+// its any_struct_t members, in the `records` of a package, or the engine skips the item. The host's engine
+// (host/ipm/) contacts the server only when the module requests it; host/ipm/document.h shows the server's
+// format.
 //
 // The shipped content is in a cabinet (host/ipm/default_content.cpp), as .cnt files (static_content.h).
 // IpmLayout provides the folders, and chooses the best locale at each start. In the fields that
@@ -65,7 +66,7 @@ struct IIpmService : tuva::IObject {
     virtual tuva::result_t GetCustomizableContentAsync(tuva::SerId type, const tuva::LocalePair* locale,
                                                        IContentAsyncCallback* callback,
                                                        tuva::InterfacePtr<ICancellableRequest>* request) = 0;
-    // Requests an update from the vendor's server first.
+    // Requests an update from the vendor's server first, if that is allowed now.
     virtual tuva::result_t GetUpdatedCustomizableContentAsync(
         tuva::SerId type, const tuva::LocalePair* locale, IContentAsyncCallback* callback,
         tuva::InterfacePtr<ICancellableRequest>* request) = 0;

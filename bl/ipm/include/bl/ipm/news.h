@@ -31,7 +31,8 @@ struct IIpmNewsProviderEvents : tuva::IObject {
 struct IIpmRepeatableContentMarker : tuva::IObject {
     static constexpr tuva::InterfaceId kIid{0xC940D903};
     virtual tuva::result_t MarkNeverShowAgain(std::string_view contentId, std::string_view userSid) = 0;
-    // The item becomes unread again at `nextReadTime`, or never if that is invalid.
+    // The item becomes unread again at `nextReadTime`, or never if that is invalid. Doesn't change the time
+    // of an item that is already read.
     virtual tuva::result_t MarkItemAsRead(const GenericNewsItem& item, std::string_view userSid,
                                           tuva::DateTime& nextReadTime) = 0;
 };

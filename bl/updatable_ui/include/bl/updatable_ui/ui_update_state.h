@@ -8,7 +8,7 @@ namespace bl::updatable_ui {
 enum class UiUpdateContentState : std::uint32_t {
     Idle = 0,
     Downloading = 1,
-    WaitingRestart = 2,          // the files are replaced, but the user interface still uses the old ones
+    WaitingRestart = 2,          // the files are replaced, but the user interface may still use old ones
     RollbackWaitingRestart = 3,  // the old files are restored, but the user interface may still use new ones
     RollbackWaitingReboot = 4,   // the next system start restores the old files
     Applied = 5,
@@ -21,7 +21,7 @@ struct UiUpdateState {
     tuva::string16_t contentId;  // empty: no update
     tuva::DateTime expirationDate;
     std::uint32_t contentState = 0;  // a UiUpdateContentState
-    bool wasTfuEnabled = true;  // true: an earlier version turned version updates off, so turn them on again
+    bool wasTfuEnabled = true;       // for updates by earlier versions: turn version updates on again
     tuva::vector_t<tuva::string16_t> skippedContents;  // never applied again, because a crash followed them
     TUVA_RECORD(UiUpdateState, 0x379D95DE, contentId, expirationDate, contentState, wasTfuEnabled,
                 skippedContents)

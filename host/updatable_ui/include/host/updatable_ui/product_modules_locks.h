@@ -21,7 +21,7 @@ public:
                            tuva::InterfacePtr<tuva::IProductModulesLock>& lock) override;
     // Locks this product until the result is released. Throws 0x80000051 when the host stops.
     tuva::InterfacePtr<tuva::IProductModulesLock> Hold();
-    void Close();  // cancels all waits, also later ones
+    void Close();  // cancels all calls of Acquire, also later ones
 
 private:
     class Lock;
