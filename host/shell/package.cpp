@@ -157,8 +157,8 @@ void Serve(Host& host) {
 
 constexpr Command kCommands[] = {
     {"shell", "stop TASK [LOGIN PASSWORD]", "Stop a task", StopTask,
-     "Example: \"shell stop Protection\". All \"shell\" commands do what qmx.com does, the product's command "
-     "line.\n"
+     "Example: \"shell stop Protection\", which also turns this task off.\n"
+     "All \"shell\" commands do what qmx.com does, the product's command line.\n"
      "If the product has a password, \"stop\" and \"exit\" need it. A refusal takes five seconds."},
     {"shell", "exit [LOGIN PASSWORD]", "Exit the product, which stops its service", Exit},
     {"shell", "info", "Show the last successful update, the update filters, and the hotfix", SayInformation},
@@ -169,7 +169,7 @@ constexpr Command kCommands[] = {
      "Each line shows the ID of a type and a record. The records are in event_reports.txt in the\n"
      "product's data folder."},
     {"journal", "clear", "Clear the product's reports", ClearReports,
-     "The first new report says who cleared the others.", kMayPrompt},
+     "A new report says who cleared the others.", kMayPrompt},
 };
 
 }  // namespace

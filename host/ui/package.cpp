@@ -103,7 +103,7 @@ const Command kCommands[] = {
     {"ui", "[on|off|crash]", "Show whether the user interface is running, or start, close, or crash it",
      SayOrChangeUi,
      "The user interface is a process on the machine, and the console speaks for it. After a crash, the\n"
-     "product starts it again."},
+     "product starts it again, unless it crashes too often."},
     kTheme,
     {"tasks", "", "List the product's tasks", ListTasks},
     {"task", "NAME start|stop|on|off", "Start or stop a task, or turn it on or off", ChangeTask,

@@ -74,9 +74,9 @@ int PrintHelp() {
     std::cout
         << "Usage: " << kUsage << "\n\n"
         << "Runs each argument as a console command and exits. Without commands, opens the console.\n"
-        << "  --machine DIR  Keep the emulated machine in DIR instead of ~/.local/state/vesp\n"
-        << "  --trace LEVEL  Write trace.txt there: 300 for failures, 700 for progress, 800 for everything\n"
-           "\n";
+        << "  --machine DIR  Keep the emulated machine in DIR instead of " << DefaultMachine().string()
+        << "\n  --trace LEVEL  Write trace.txt there: 300 for failures, 700 for progress, 800 for everything"
+           "\n\n";
     for (const std::string& line : commands.List()) std::cout << line << "\n";
     std::cout << "\n"
                  "Lines of host.ini in the machine's folder\n";
