@@ -47,7 +47,7 @@ result_t AdditionalCertificateChainCheck(const CERT_CHAIN_CONTEXT& context) {
     return tuva::sOk;
 }
 
-// Returns whether the policy could be checked; `status` holds its verdict.
+// Returns whether the policy was checked; `status` holds its verdict.
 bool GetAndVerifyCertificateChain(tuva::ITracer* tracer, const CERT_CONTEXT& certificate, HCERTSTORE others,
                                   const tuva::string16_t& serverName, DWORD flags,
                                   CERT_CHAIN_POLICY_STATUS& status) {

@@ -1,4 +1,4 @@
-// Runs commands of administrators and scripts. The calling threads impersonate the callers.
+// Runs commands of the command line and other programs. The calling threads impersonate the callers.
 #include "bl/shell/shell_service_facade.h"
 
 #include "bl/bridge/profile_import.h"
@@ -312,7 +312,6 @@ private:
         });
     }
 
-    // Runs `action` if `checked`, the result of CheckPassword, is 0.
     template <class Action>
     result_t IfAllowed(result_t checked, Action action) {
         if (checked == tuva::sOk) return action();

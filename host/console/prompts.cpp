@@ -56,7 +56,7 @@ bool Prompts::Close(std::optional<Arguments> words) {
     return true;
 }
 
-// While a prompt is open in this session, another command would block the console, which then couldn't accept
+// While a prompt is open in this session, another command could block the console, which then couldn't accept
 // the answer.
 void Prompts::StartCommand(std::function<bool()> command) {
     const std::uint32_t session = OwnSession();

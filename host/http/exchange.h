@@ -17,7 +17,7 @@ struct Counters {
 struct Step {
     Url url;
     HttpMethod method = HttpMethod::Get;
-    std::vector<std::string> headers;  // "Name: value"
+    std::vector<std::string> headers;  // "Name: value" or "Name;"
     tuva::InterfacePtr<tuva::IIO> body, target;
     tuva::InterfacePtr<IServerCertificateVerifier> verifier;
     std::uint32_t connectTimeoutMs = 0;

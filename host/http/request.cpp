@@ -13,7 +13,7 @@ namespace {
 
 using tuva::result_t;
 
-constexpr int kMostLogins = 5;  // at the same proxy
+constexpr int kMostLogins = 5;
 
 std::string HeaderLine(const HttpHeader<tuva::string16_t>& header) {
     const std::string name = Narrow(header.name), value = Narrow(header.value);

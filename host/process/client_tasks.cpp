@@ -17,7 +17,7 @@ using tuva::result_t;
 
 constexpr std::uint32_t kTimeToAnswer = 5000;  // ms
 
-// Threads of client processes. A thread that hangs ends with its process, which may outlive the service.
+// Threads of client processes, which may outlive the service.
 class ClientThreads {
 public:
     void Start(std::function<void()> call) {
@@ -185,12 +185,12 @@ public:
     }
 
 private:
-    // Always returns the same wrapper for a handler, because the product compares addresses.
+    // Returns the handler's existing wrapper, if any, because the product compares addresses.
     InterfacePtr<ClientHandler> Limited(IOstrelMessageHandler* handler) {
         if (!handler) return {};
         std::scoped_lock lock(client_->mutex);
         ClientHandler*& known = client_->handlers[handler];
-        // If this is the only reference, the wrapper's destructor is already waiting for the lock.
+        // If this is the only reference, the wrapper is already being destroyed.
         if (known && known->AddRef() > 1) return InterfacePtr<ClientHandler>::Adopt(known);
         auto limited = tuva::Make<ClientHandler>(host_, handler, client_);
         known = limited.get();

@@ -1,5 +1,5 @@
 // The facade for clients in other processes. Limits how long the service waits for a client to handle a
-// message.
+// message, except a question.
 #pragma once
 
 #include "host/process/host.h"

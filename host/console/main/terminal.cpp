@@ -149,7 +149,7 @@ std::optional<std::string> Terminal::Edit() {
     if (entered && *typed) add_history(typed.get());
     uselocale(before);
     if (std::exchange(lineDropped_, false)) {
-        std::cout << "\x1b[K^C\n";  // clears the text after the cursor, because "^C" covers only a part of it
+        std::cout << "\x1b[K^C\n";  // clears the text after the cursor
         return "";
     }
     if (!typed) std::cout << "\n";  // the shell continues on a new line

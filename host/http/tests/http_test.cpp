@@ -1,4 +1,4 @@
-// Tests `HttpClient` with the real host and loopback servers.
+// Tests HTTP requests with the real host and loopback servers.
 #include <future>
 
 #include "bl/http/http_client.h"

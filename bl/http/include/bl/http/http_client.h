@@ -34,7 +34,7 @@ public:
     // Without `verifyCertificates`, the host's own check replaces the product's.
     HttpClient(tuva::IServiceLocator& locator, tuva::ClassId clsid, bool verifyCertificates);
     // Cancels the request, and returns after its completion, so don't hold a lock that the callbacks take.
-    // Within a callback it returns at once, and no other callback follows.
+    // Within a callback, it only ends the request, and no other callback follows.
     ~HttpClient();
     HttpClient(const HttpClient&) = delete;
     HttpClient& operator=(const HttpClient&) = delete;

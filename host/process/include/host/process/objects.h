@@ -50,8 +50,8 @@ private:
     std::set<std::type_index> beingMade_;
 };
 
-// Objects outside the service, such as proxies with their logins. They outlive "restart" and "reboot". Only
-// the machine's files and registry also outlive the program.
+// Objects outside the service, such as proxies with their logins. They outlive "restart" and "reboot", but
+// not the program.
 class World {
 public:
     template <class T>

@@ -64,8 +64,8 @@ struct StatusLine {
     int rank = 100;  // lowest first; equal ranks are sorted by label
 };
 
-// The members are in the order in which the service uses them. Each step runs for all folders before the next
-// one. Don't rely on the order of folders within a step, but get their objects through Host::Get.
+// The steps from `install` to `beforeStop` run in this order, each for all folders before the next one. Don't
+// rely on the order of folders within a step, but get their objects through Host::Get.
 struct Package {
     tuva::RecordList records = {};  // records of the host's interfaces; the module lists its own
 
@@ -81,8 +81,8 @@ struct Package {
     void (*beforeStart)(Host& host) = nullptr;
     void (*afterStart)(Host& host) = nullptr;
     void (*beforeStop)(Host& host) = nullptr;
-    // Waits until the folder's own threads are idle or need the user. Returns false at the deadline, and is
-    // then called again with a later one.
+    // Waits until the folder's own threads are idle or need the user. Returns false at the deadline, and may
+    // then be called again with a later one.
     bool (*settle)(Host& host, Deadline deadline) = nullptr;
 
     // The console.
