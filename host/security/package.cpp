@@ -64,7 +64,7 @@ public:
         return Note(login, succeeded ? "may" : "may not", reason);
     }
     result_t OnTokenAccess(Reason reason, std::u16string_view login) override {
-        return Note(login, "needs no prompt to", reason);
+        return Note(login, "needs no password to", reason);
     }
 
 private:

@@ -332,9 +332,9 @@ TEST_F(PasswordTest, ReportsWhoRequestedAccess) {
         EXPECT_EQ(Get<IAuthenticationEventReporter>()->ReportTokenAccessEvent(token.get(), Reason::Exit),
                   sOk);
     EXPECT_EQ(Settle(),
-              "Access: \"\" needs no prompt to exit the product.\n"
-              "Access: \"\" needs no prompt to exit the product.\n"
-              "Access: \"TESTPC\\User\" needs no prompt to exit the product.\n");
+              "Access: \"\" needs no password to exit the product.\n"
+              "Access: \"\" needs no password to exit the product.\n"
+              "Access: \"TESTPC\\User\" needs no password to exit the product.\n");
 }
 
 TEST_F(PasswordTest, CreatesTokensFromAnswersAndRejectsForeignTokens) {
