@@ -101,7 +101,7 @@ private:
         return observers;
     }
 
-    // Arms new observers, and deletes those that can't be armed.
+    // Arms the observers that aren't armed, and deletes those that can't be.
     void UpdateEventsList(const Observers& observers) {
         for (const auto& entry : observers) {
             RegistryKeyObserver& observer = *entry.second;

@@ -21,7 +21,7 @@ struct ISecureDesktopHelpers {
 
 std::shared_ptr<const ISecureDesktopHelpers> CreateSecureDesktopHelpers(tuva::IServiceLocator& locator);
 
-// Returns true also for system services and administrators without elevated rights.
+// Returns true also for LocalSystem, LocalService, and administrators without elevated rights.
 bool ActsForAdministrator();
 
 }  // namespace huxwend_common::secure_desktop

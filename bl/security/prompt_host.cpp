@@ -86,7 +86,7 @@ void PromptHostProgram::Resume(const Process& process, const Handle& thread, std
     if (ResumeThread(thread.get()) == 0xFFFFFFFF)
         throw tuva::ResultCodeException(tuva::windows::ResultCodeFromLastError());
 } catch (...) {
-    TerminateProcess(process.get(), kTerminated);  // else it stays forever, with the service's identity
+    TerminateProcess(process.get(), kTerminated);  // else it stays suspended forever
     throw;
 }
 

@@ -23,8 +23,7 @@ private:
 };
 
 // Guards calls from programs other than the user interface, but asks only before the exit. Their own facade
-// already checks the rights for most other calls. It forwards the rest unchecked, such as
-// SetProfileStateAsync.
+// has already checked the rights for the other calls, except for SetProfileStateAsync.
 class ProcessGuard final : public tuva::Implements<ost::IOstrelTmProcessSecurityController> {
 public:
     explicit ProcessGuard(Host& host) : tracer_(host.tracer), locator_(host.locator) {}

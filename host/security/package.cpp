@@ -43,7 +43,7 @@ public:
         });
     }
 
-    // This host doesn't create its own tokens.
+    // The module itself can check all tokens of this host.
     result_t IsTokenSupported(Token*, bool& supported) override { return supported = false, tuva::sOk; }
     result_t IsTokenValid(Token*, Reason) override { return tuva::eNotSupported; }
 

@@ -161,7 +161,7 @@ TEST_F(PromptsTest, KeepsPromptsResponsiveWhileAProgramGuessesPasswords) {
             return answer;
         });
     };
-    const auto fail = [&] {  // returns while the refusal is delayed
+    const auto fail = [&] {  // returns when the wrong password is being checked
         const int before = machine.Calls("LogonUserW");
         auto wrong = guess("wrong");
         while (machine.Calls("LogonUserW") == before) std::this_thread::yield();

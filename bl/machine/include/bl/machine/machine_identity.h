@@ -13,6 +13,6 @@ struct SerialQuality {
     double entropy = 0;
     double clusterDensity = 0;
 };
-// Both return false for fillers that manufacturers use as serial numbers.
+// Both return false for texts that look like fillers.
 bool EvaluateSerialQuality(std::string_view serial, SerialQuality& quality);
 bool IsSerialUsable(tuva::ITracer* tracer, std::string_view serial);

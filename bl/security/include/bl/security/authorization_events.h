@@ -1,4 +1,4 @@
-// Successful and failed logins to the product.
+// Successful and failed logins at the product's prompts.
 #pragma once
 
 #include "tuva/events.h"

@@ -32,7 +32,8 @@ struct ISecureDesktopSession : tuva::IObject {
 
 struct ISecureDesktopSessions : tuva::IObject {
     static constexpr tuva::InterfaceId kIid{0xD77CC4F0};
-    // Waits for this request's turn and for a prompt host. Releasing `session` ends the request.
+    // Waits for this request's turn and, in local sessions, for a prompt host. Releasing `session` ends the
+    // request.
     virtual tuva::result_t Create(SessionId id, tuva::InterfacePtr<ISecureDesktopSession>& session) = 0;
     // The service's host calls these when a user logs off, and when the service stops.
     virtual tuva::result_t RemoveSession(SessionId id) = 0;

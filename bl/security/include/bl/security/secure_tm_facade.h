@@ -1,4 +1,5 @@
-// The task manager for programs other than the user interface. Using a profile requires a permission.
+// The task manager for programs other than the user interface. Most operations on profiles require a
+// permission.
 #pragma once
 
 #include "bl/security/secure_desktop.h"

@@ -17,8 +17,8 @@ void RequireApprovedChange(Console& console, const tuva::any_struct_t& settings)
 // the operation is approved.
 void RequireApproval(Console& console, huxwend_common::secure_desktop_request_reason reason);
 
-// For operations for which the product asks by itself. Runs `calls` as the user at the machine's screen, even
-// if the user interface is off.
+// Runs `calls` as the user at the machine's screen, even if the user interface is off. This is enough for
+// operations for which the product asks by itself.
 void CallAsUser(const std::function<void()>& calls);
 
 }  // namespace host
