@@ -102,7 +102,7 @@ public:
         });
     }
 
-    // --- Lifecycle
+    // --- Events of the product
 
     result_t OnStartup(bool) override {
         std::scoped_lock lock(generalLock_);

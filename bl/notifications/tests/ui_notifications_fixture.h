@@ -1,4 +1,4 @@
-// Fixture with the real notification queue and its clients.
+// Fixture with the real notification queue, and a fake of its subscribers.
 #pragma once
 
 #include "balloons_fixture.h"

@@ -21,8 +21,8 @@ struct ActionRequest {
 
 struct IActionRequestCallback : tuva::IObject {
     static constexpr tuva::InterfaceId kIid{0x3D87772D};
-    // Called once, but never from inside the call that asked. `result` is 0 with an answer, and 0x80000051 if
-    // the user refuses or the product stops.
+    // Called once unless the question is revoked, and never from inside the call that asked. `result` is 0
+    // with an answer, and 0x80000051 if the user refuses or the product stops.
     virtual tuva::result_t OnRequestCompleted(tuva::result_t result, const tuva::any_struct_t& answer) = 0;
 };
 
@@ -36,7 +36,8 @@ struct IActionRequest : tuva::IObject {
 // If the result is 0, the payload contains the answer. Otherwise, it stays unchanged.
 struct IModernAlertsSink : tuva::IObject {
     static constexpr tuva::InterfaceId kIid{0xEE0EADE2};
-    // Waits for the answer, so callbacks mustn't call it. Returns 0x8000004C without a user interface.
+    // Waits for the answer, so callbacks mustn't call it. Returns 0x8000004C if no active session has a user
+    // interface.
     virtual tuva::result_t Resolve(const RequestQueueKey& key, tuva::any_struct_t& payload) = 0;
     // `payload` must live as long as the callback, for example as its member. It is also the callback's
     // `answer`.

@@ -56,7 +56,7 @@ struct IZephExecutionMode : tuva::IObject {
     virtual tuva::result_t Resume() = 0;
 };
 
-// Windows doesn't shut down until all objects from Block are released.
+// Asks Windows not to shut down until all objects from Block are released.
 struct IShutdownBlocker : tuva::IObject {
     static constexpr tuva::InterfaceId kIid{0x308A1115};
     virtual tuva::result_t Block(tuva::InterfacePtr<tuva::IObject>& block, std::uint32_t option) = 0;

@@ -5,8 +5,8 @@
 
 namespace product_platform {
 
-// For logics. Empty data is ignored. The data's type is the notification's ID in the user's settings, and the
-// target Any means all user interfaces.
+// For logics. Empty data is ignored. By default, the data's type is the notification's ID in the user's
+// settings. The target Any means all user interfaces.
 struct IUINotificationQueue : tuva::IObject {
     static constexpr tuva::InterfaceId kIid{0x40FA9818};
     // The user interface that fetches the notification also gets `handler`, which may be null.

@@ -8,8 +8,8 @@
 
 namespace bl::statistics {
 
-// Thread-safe. Failures throw and leave the bytes unchanged. Returns 0x80000063 for an ID that was never read
-// if its service is missing.
+// Thread-safe. Failures throw and leave the bytes unchanged. Returns 0x80000063 if an ID was never read and
+// its service is missing.
 class AdditionalInfoProviderHelper {
 public:
     using Bytes = tuva::vector_t<std::uint8_t>;
@@ -24,7 +24,7 @@ public:
 
     // The user may change, so the last ID is used only while the portal's client is missing.
     tuva::result_t GetDwelUserId(std::optional<tuva::Guid>& id);
-    // Reads the ID only once.
+    // Keeps the ID after the first success.
     tuva::result_t GetDwelHardwareId(std::optional<Bytes>& id);
 
     template <tuva::Serializable T>

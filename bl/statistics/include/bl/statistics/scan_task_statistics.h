@@ -1,4 +1,4 @@
-// Stores the results of scans by session until the statistics are sent.
+// Stores the results of scans by session.
 #pragma once
 
 #include "tuva/structure.h"
@@ -33,7 +33,7 @@ struct IScanTaskStatisticsStorage : tuva::IObject {
     virtual bool GetSessionsUpTo(std::int64_t reserved, std::int64_t time,
                                  tuva::vector_t<Items>& sessions) = 0;
     virtual bool GetAllSessions(tuva::vector_t<Items>& sessions) = 0;
-    // Inserts the item into its session by time and state. Returns false if it already exists.
+    // Inserts the item into its session by time and state. Returns false if an equal item is at that place.
     virtual bool AddItem(const TaskStatisticsStoreItem& item) = 0;
     virtual bool RemoveSession(std::uint32_t session) = 0;
     virtual bool RemoveSessionsUpTo(std::int64_t time) = 0;
