@@ -26,6 +26,7 @@ void TellWhatTheUserDoes(Console& console, Arguments arguments) {
 }  // namespace
 
 extern const Command kBusy{"busy", "game|fullscreen|off", "Set what the user is busy with",
-                           TellWhatTheUserDoes, "Balloons wait until \"busy off\", unless they are forced."};
+                           TellWhatTheUserDoes,
+                           "Balloons wait until \"busy off\", except ghosts and forced ones."};
 
 }  // namespace host::notifications

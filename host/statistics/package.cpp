@@ -86,7 +86,8 @@ constexpr Command kCommands[] = {
      "Each line shows the ID of a stream and a record. The records are in statistics.txt in the\n"
      "product's data folder."},
     {"usage", "FEATURE KEY VALUE", "Record the use of a feature", RecordUsage,
-     "This needs the agreements Zeph and Marketing. The product sends the record after its next start."},
+     "This needs the agreements Zeph and Marketing. The product sends the record after the next successful\n"
+     "update or its next start."},
 };
 
 }  // namespace

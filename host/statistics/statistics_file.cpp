@@ -78,8 +78,7 @@ result_t StatisticsFile::NeedToSend(std::u16string_view streamId) {
 bool StatisticsFile::IsWanted(std::u16string_view streamId) const {
     using namespace licensing::agreements;
     const std::uint32_t id = tuva::StatisticsStreamId(tuva::text::Utf16ToUtf8(streamId));
-    // The user's answers to agreements are always accepted, even refusals. Don't check agreements for them,
-    // because their sender holds the lock of the agreements manager.
+    // The user's answers to agreements, even refusals, are reported without consent.
     if (id != static_cast<std::uint32_t>(AgreementAcceptanceStatistic::kSerId) &&
         tuva::Get<IFeatureAllowedChecker>(locator_)->IsFeatureAllowed(id) != tuva::sOk)
         return false;
