@@ -11,7 +11,7 @@ inline constexpr char16_t kDocumentsFolder[] = u"C:\\Program Files\\Product\\Doc
 licensing::agreements::AgreementsManagerSettings DefaultSettings();
 
 void Install();
-// Registers the answers that setup has staged. Failures are only traced.
+// Registers the staged answers. Failures are only traced.
 void TakeStagedAnswers(Host& host);
 
 extern const Command kListAgreements, kChangeAgreement, kEulaCommand;

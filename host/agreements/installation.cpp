@@ -1,8 +1,7 @@
 // Installs the texts of the agreements, and stages the acceptance of the license agreement, which setup
 // requires.
 //
-// The acceptance is staged once per machine and applied once. Lost or damaged data must not undo a later
-// revocation.
+// The acceptance is staged once per machine. Lost or damaged data must not undo a later revocation.
 #include "host/process/installation.h"
 
 #include <algorithm>

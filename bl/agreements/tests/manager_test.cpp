@@ -94,7 +94,7 @@ TEST_F(ManagerTest, StoresAnswersAndHistoryUnderFixedNames) {
         testing::MatchesRegex(R"(."records":.."statistic":."acceptanceFacts":.*"sentCount":0,"addons":.*)"));
 }
 
-TEST_F(ManagerTest, IgnoresInvalidStoredAnswers) {
+TEST_F(ManagerTest, TreatsInvalidStoredAnswersAsNoConsent) {
     const AgreementsInfo info{{{"Eula", "2", DateTime(5), 2},
                                {"Eula", "1", DateTime(), 1},
                                {"Zeph", "", DateTime(5), 1},

@@ -115,7 +115,7 @@ struct SendTaskTest : AgreementsFixture {
     const tuva::InterfacePtr<Completion> completion = tuva::Make<Completion>();
 };
 
-TEST_F(SendTaskTest, RunsOnceForEachStartUntilItIsStopped) {
+TEST_F(SendTaskTest, RunsOnceAfterStartUnlessItIsStopped) {
     EXPECT_EQ(task->Start(nullptr, completion.get()), sOk);
     Advance(50ms);
     EXPECT_THAT(completion->results, ElementsAre());

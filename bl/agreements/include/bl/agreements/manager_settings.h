@@ -41,7 +41,7 @@ struct IAgreementsManagerInit : tuva::IObject {
 };
 struct IAgreementsManagerReset : tuva::IObject {
     static constexpr tuva::InterfaceId kIid{0x599793EB};
-    // If answered agreements are missing now, notifies subscribers that they are no longer accepted.
+    // If answered agreements are missing now, notifies subscribers that they aren't accepted.
     virtual tuva::result_t ResetSettings(const AgreementsManagerSettings* settings) = 0;
 };
 

@@ -1,4 +1,4 @@
-// Registry names for answers given before the product ran. Each agreement has a key below the group's key.
+// Registry names for staged answers. Each agreement has a key below the group's key.
 #pragma once
 
 namespace bl::agreements {
