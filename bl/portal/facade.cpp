@@ -2,8 +2,9 @@
 // request.
 //
 // A move consists of steps, which can run in parallel on threads of callers, the pipeline, and the portal.
-// They release the lock while they call other components. The first step that knows the outcome stores it.
-// Then no new step begins, and the last one to finish reports the outcome, once and after everything else.
+// They release the lock while they call the portal or subscribers. The first step that knows the outcome
+// stores it. Then no new step begins, and the last one to finish reports the outcome, once and after
+// everything else.
 #include "bl/portal/facade.h"
 
 #include "bl/core/lifecycle.h"
@@ -51,7 +52,7 @@ struct Move {
     InterfacePtr<IDeanonymizationResultCallback> tokenCaller = {};
     InterfacePtr<IAnonymousIdDeanonymizationCallback> anonymousIdCaller = {};
     InterfacePtr<IDeanonymizationPerformer> performer = {};
-    InterfacePtr<IOperationController> controller = {};  // until the performer has answered
+    InterfacePtr<IOperationController> controller = {};  // of the performer; may be null
     tuva::string8_t rememberedId = {}, pushUserId = {};
     tuva::sensitive_string8_t token = {}, pushPassword = {};
     bool started = false;     // subscribers were notified

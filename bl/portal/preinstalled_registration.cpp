@@ -1,5 +1,5 @@
 // Registers the product with the credentials that a downloader has left. If the portal has an agreement, this
-// isn't automatic: other components ask the user, and then call this logic.
+// isn't automatic: another component must request it.
 #include "bl/agreements/agreements_service.h"
 #include "bl/core/init_mode.h"
 #include "bl/core/lifecycle.h"

@@ -188,8 +188,7 @@ private:
         return handle;
     }
 
-    // The task holds the channel. So with a connection, messages are sent even if the sender has released the
-    // channel.
+    // The task holds the channel, so a released channel still sends its messages while connected.
     result_t PlanSending() {
         return pipeline_.PushTask([self = InterfacePtr(this)] { self->SendMessages(); }, "SendMessages");
     }

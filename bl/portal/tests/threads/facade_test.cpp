@@ -211,7 +211,7 @@ TEST_F(FacadeTest, EndsTheMoveOnEveryFailure) {
     }
 }
 
-TEST_F(FacadeTest, AcceptsThePortalsRequestOnlyWhileAnonymous) {
+TEST_F(FacadeTest, AcceptsThePortalsRequestWhileAnonymous) {
     anonymousState = AnonymousState::NamedAccount;
     EXPECT_EQ(Notes(Push()), "");
     anonymousState = AnonymousState::Anonymous;

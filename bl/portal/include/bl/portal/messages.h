@@ -5,7 +5,7 @@
 
 namespace bl::portal {
 
-// Describes the sender. Filled in wherever a message contains this record.
+// Describes the sender. FillCommonInfo fills it in.
 struct PortalMessage {
     tuva::string8_t productVersion, reserved;
     std::uint32_t osCode = 0, deviceType = 0;

@@ -20,8 +20,7 @@ struct ISsoOptionsCallback : tuva::IObject {
 
 struct ISsoOptionsAvailability : tuva::IObject {
     static constexpr tuva::InterfaceId kIid{0x276E15E7};
-    // Calls back once, even on failure: immediately if the last answer is at most 24 hours old, or else
-    // later.
+    // Calls back once, even on failure. If the last answer is at most 24 hours old, calls back immediately.
     virtual tuva::result_t GetAvailableSsoOptions(ISsoOptionsCallback* callback) = 0;
     // Both use the last answer. They return 0x8000006A if there is none yet, and 0x8000004C if it lacks the
     // provider.

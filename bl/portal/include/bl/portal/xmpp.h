@@ -42,7 +42,7 @@ using IXmppClientEventsSubscription = tuva::ISubscriptionTo<IXmppClientEvents>;
 
 // --- The product's own messages -----------------------------------------------------------------------
 
-// Handlers are called at most once.
+// Each message calls its handler at most once.
 struct IXmppResultHandler : tuva::IObject {
     virtual tuva::result_t OnResult(tuva::result_t result) = 0;
 };

@@ -50,7 +50,7 @@ public:
         return setup_.*member;
     }
 
-    // For users who are signed in. Both return nothing if there is no such account.
+    // Both return nothing if there is no such account.
     std::optional<tolk::AuthenticationToken> IssueToken(std::u16string_view login);
     std::optional<PortalTicket> IssueOneTimePassword(std::u16string_view login);
 
