@@ -149,7 +149,7 @@ public:
         return request;
     }
 
-    // Without a response, the server has confirmed the cached one.
+    // An answer without a body confirms the cached response.
     ProductCatalog UpdateCacheAndGetPayload(std::optional<Response> response,
                                             const tolk::RestHeaders& headers,
                                             const RequestConstraints& constraints) {

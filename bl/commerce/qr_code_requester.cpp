@@ -92,7 +92,7 @@ public:
         });
     }
 
-    // Requests run one at a time, so the lock is held while calling the portal and the callback.
+    // Calls run one at a time, so the lock is held while calling the portal and the callback.
     result_t AcquireQrCode(IQrCodeCallback* callback, std::uint32_t options) override {
         if (!callback) return tuva::eInvalidArgument;
         std::scoped_lock lock(generalLock_);

@@ -114,7 +114,7 @@ private:
     tuva::InterfacePtr<tolk::IRestClientAsync> client_;  // set once, by the active request
 
     std::mutex mutex_;     // guards the members below
-    bool active_ = false;  // until the request's answer is cached
+    bool active_ = false;  // until the request's answer is processed
     Caller caller_;        // until the request's answer arrives
 };
 

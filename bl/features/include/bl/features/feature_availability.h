@@ -1,4 +1,4 @@
-// Defines which products and Windows versions have which features.
+// Types for tables that list the products and Windows versions with a feature.
 #pragma once
 
 #include <span>
