@@ -162,7 +162,7 @@ error_t Bl::Startup() {
     TUVA_TRACE(tracer(), 700) << "startup: entered";
     if (stopRequested_) return ost::sFalse;
     std::scoped_lock lock(startupLock_);
-    if (stopRequested_) return ost::sFalse;  // the stop got the lock first
+    if (stopRequested_) return ost::sFalse;  // a stop began meanwhile
     tuva::Check(!started_);
 
     if (const error_t error = PublishSettings(); Failed(error)) return error;
@@ -289,7 +289,7 @@ error_t Bl::SetSettings(const ost::Serializable& settings) {
         ost::SerializablePtr before;
         CheckError(before.Create(settings.GetTypeId()));
         {
-            // Not marked as a change: the task manager has already stored these settings.
+            // Not marked as a change: the settings come from the task manager.
             const ProductStateWriteLock lock(Get<IProductSyncData>());
             CheckError(before->Assign(lock->settings, false));
             CheckError(lock->settings.Assign(settings, false));

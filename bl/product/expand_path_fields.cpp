@@ -1,4 +1,4 @@
-// Expands the %placeholders% in the paths of a task's settings before the task runs.
+// Expands the %placeholders% in the paths of a task's settings before the task uses them.
 #include "bl/core/logic.h"
 #include "bl/core/tm_events.h"
 #include "ostrel/record_info.h"
@@ -34,7 +34,7 @@ void Expand(ost::Root& root, ost::Serializable& record, const ost::RecordInfo& i
         } else if (field.IsRecord()) {
             Expand(root, *static_cast<ost::Serializable*>(value), field.record());
         } else if (!(field.flags & ost::kPathField)) {
-            return;  // records declare paths before other plain fields
+            return;  // later paths aren't expanded
         } else if (field.type == ost::ValueType::String) {
             ExpandText(root, *static_cast<ost::String*>(value));
         } else if (field.type == ost::ValueType::String16) {

@@ -61,7 +61,7 @@ std::string_view FindIconLink(std::string_view page) {
     return {};
 }
 
-// Converts a link to UTF-8. Returns an empty text for non-ASCII text in an unsupported character set.
+// Converts a link to UTF-8, and decodes "&amp;". Returns an empty text if it can't.
 string8_t Decode(std::string_view text, std::string_view charset) {
     string16_t wide;
     const bool isLatin =
@@ -145,7 +145,8 @@ private:
         client_.Get(
             text::Cast<string16_t>(url), body.get(),
             [body, callback](result_t result, const string8_t& type, const string16_t&) {
-                if (Succeeded(result) && IsPage(type)) result = eUnspecifiedError;  // got an error page
+                if (Succeeded(result) && IsPage(type))
+                    result = eUnspecifiedError;  // got a page instead of an icon
                 vector_t<std::uint8_t> icon;
                 if (Succeeded(result)) icon.assign(body->text.begin(), body->text.end());
                 std::ignore = callback->OnFavicon(result, icon);

@@ -235,7 +235,7 @@ void HungDetector::Report(HangDiagnosis* ctx) {
     winapi::TerminateProcess(winapi::GetCurrentProcess(), kExitCode);
 }
 
-// Other processes detect the hang by this event's existence.
+// Other processes can detect the hang by this event's existence.
 void HungDetector::SignalHang() {
     tuva::security::AclBuilder acl;
     acl.AddAllowed(tuva::security::WellKnownPrincipal::Everyone, winapi::GENERIC_ALL);

@@ -35,7 +35,7 @@ struct HangDiagnosis {
     const char* m_displayWaitChainDebuggerCommandPtr = nullptr;
     const void* m_creationAddress = nullptr;
     char m_creationTimestamp[30] = {};
-    char headerCommand[700] = {};  // shows everything else
+    char headerCommand[700] = {};  // shows the members above
     tuva::string16_t dumpText;     // what the dump writer reported about its dump
     std::atomic<std::uint32_t> activityCount = 0;
 };

@@ -6,7 +6,7 @@
 
 namespace bl::product {
 
-// Throws if the host doesn't know the locale or has no texts for it.
+// Throws if the host doesn't know the locale or has no texts for the component.
 tuva::InterfacePtr<tuva::ILocalizer> MakeLocalizer(tuva::IServiceLocator& locator,
                                                    std::u16string_view component, std::string_view locale);
 

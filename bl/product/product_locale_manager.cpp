@@ -133,7 +133,6 @@ tuva::string16_t ProductLocaleManager::GetString(const char* key) {
     std::ignore = Guarded([&] {
         if (Failed(GetLocalizer(u"zorlkrnl")->GetString(wide, text))) text.clear();
     });
-    // For a missing "ZORL" text, callers have a better fallback than the key.
     return text.empty() && !name.starts_with("ZORL") ? wide : text;
 }
 

@@ -78,7 +78,7 @@ bool ShortcutRenamer::Move(const string16_t& path, const string16_t& newPath) {
     const result_t copied = fs::CopyFile(path, newPath, true);
     TUVA_TRACE(tracer_.get(), 700) << "Copy '" << path << "' to '" << newPath << "' rc = " << copied;
     if (Failed(copied)) return false;
-    // From here on, the copy is the shortcut, whatever else fails.
+    // Once this is stored, the copy is the shortcut, whatever else fails.
     Journal journal = journal_;
     journal.from.clear();
     journal.replaced.push_back(path);
@@ -101,7 +101,7 @@ void ShortcutRenamer::Settle() {
     EndMove();
 }
 
-// Files that were in use are often closed by now. The rest are deleted at the next reboot.
+// Files that were in use may be closed by now. The rest are deleted at the next reboot.
 bool ShortcutRenamer::RemoveReplaced() {
     Journal journal = journal_;
     std::erase_if(journal.replaced, [&](const string16_t& path) {

@@ -12,8 +12,7 @@
 
 namespace bl::product {
 
-// Functions throw if the list can't be opened or written, if Rename can't write the journal, or if Settle
-// can't delete an incomplete copy.
+// Functions may throw if the list, the journal, or a file can't be read or changed.
 class ShortcutRenamer {
 public:
     // Stores the journal with the logic's values.

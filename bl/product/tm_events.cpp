@@ -98,7 +98,7 @@ public:
     result_t CustomizeServiceSettings(std::u16string_view service, tuva::any_struct_t& settings) override;
 
 private:
-    // --- Combining answers of several subscribers. After the stop, there is no hub.
+    // --- Combining answers of several subscribers. After the stop, there may be no hub.
     template <class E, class... Parameters, class... Arguments>
     error_t FirstAnswer(error_t (E::*question)(Parameters...), Arguments&&... arguments) {
         const auto answers = [](error_t answer) { return answer != ost::eNotHandled; };

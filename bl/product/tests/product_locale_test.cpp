@@ -53,7 +53,7 @@ struct ProductLocaleTest : vesp::LogicTest {
     }
 };
 
-TEST_F(ProductLocaleTest, SelectsTheClosestInstalledLanguage) {
+TEST_F(ProductLocaleTest, SelectsAMatchingInstalledLanguage) {
     const auto locale = Get<IProductLocale>();
     const struct {
         std::string_view wanted, taken;

@@ -8,7 +8,7 @@ namespace {
 
 using ParametersTest = ProductTest;
 
-TEST_F(ParametersTest, ResolvesEveryParameter) {
+TEST_F(ParametersTest, ResolvesParametersByName) {
     Start();
     Run("clock +90s");
     const std::string guid = "[{]?[-0-9A-Fa-f]{36}[}]?", empty = "The value is empty.";

@@ -183,7 +183,7 @@ TEST_F(BlTest, NotifiesTheHostAfterALongRun) {
                                            "clients shut down"));
 }
 
-TEST_F(BlTest, DelaysTheStartAndTasksInInitMode) {
+TEST_F(BlTest, DelaysTheStartAndRefusesTasksInInitMode) {
     world->initMode = true;
     MakeReady();
     EXPECT_EQ(Send(ost::kStart), ost::eUnspecifiedError);

@@ -1,4 +1,4 @@
-// Identifies this machine. The ID survives restarts and changes only with the hardware.
+// Identifies this machine. The ID survives restarts, but can change with the hardware.
 #pragma once
 
 #include "tuva/guid.h"

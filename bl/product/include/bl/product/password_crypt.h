@@ -17,7 +17,7 @@ struct IPasswordCrypt : tuva::IObject {
     static constexpr tuva::InterfaceId kIid{0x11FD027E};
     virtual tuva::result_t Crypt(tuva::string16_t& text, secure::crypt_mode mode) = 0;
     virtual tuva::result_t Protect(std::u16string_view text, tuva::vector_t<std::uint8_t>& bytes) = 0;
-    // Returns 0x80000042 if the bytes don't come from Protect, and another failure if they're damaged.
+    // Returns 0x80000042 if the bytes lack the mark that Protect adds, and another failure for other damage.
     virtual tuva::result_t Unprotect(std::span<const std::uint8_t> bytes, tuva::string16_t& text) = 0;
     // Same as Crypt, for the passwords of tasks.
     virtual tuva::result_t LegacyCryptoHelperCryptPassword(tuva::string16_t& text,
