@@ -37,7 +37,7 @@ public:
     tuva::vector_t<std::uint32_t> GetWhatsNewPages() const;
     tuva::string16_t GetPreviousVersion() const;  // such as "21.19"; empty if unknown
     tuva::string16_t GetProductType() const;      // of the previous product, or of this one if unknown
-    // Determined once. Throws if the agreements service is missing; the next call tries again.
+    // Determined once. If this throws, the next call tries again.
     UpgradeAgreements GetAgreements();
 
     // --- Previously accepted agreements

@@ -37,7 +37,7 @@ public:
     void Update(std::string_view name, tuva::DateTime since);
     void Clear();
 
-    tuva::string8_t FirstName() const;  // empty: nothing blocks
+    tuva::string8_t FirstName() const;  // empty if the set is empty
     void Trace() const;
 
 private:

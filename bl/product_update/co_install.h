@@ -15,7 +15,7 @@ class CoInstall {
 public:
     explicit CoInstall(tuva::ITracer* tracer) : tracer_(tracer) {}
 
-    // Returns true only for administrators.
+    // Returns true only for administrators and system services.
     bool IsOffered(tuva::ITarqPromoTrigger* trigger) const;
     void Choose(bool install, tuva::ITarqPromoTrigger* trigger);
     void Report(bool install);  // sent by the next `Send`

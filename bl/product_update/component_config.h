@@ -23,8 +23,8 @@ bool IsOurComponent(const updater::ComponentUpdate& update);
 
 }  // namespace detail
 
-// Thread-safe. New files in the updater's storage are read when delivered, and take effect when the updater
-// run ends.
+// Thread-safe. After the first `Get`, new files in the updater's storage are read when delivered, and take
+// effect when the updater run ends.
 template <class Config>
 class ComponentConfig {
 public:

@@ -1,5 +1,5 @@
 // Keeps copies of installation logs until the user decides whether to send them, or a restart closes the
-// question. Asks when a user interface is connected and neither silent nor full-screen mode is active, but
+// question. Asks once a user interface has subscribed and neither silent nor full-screen mode is active, but
 // doesn't notice a silent mode that begins after the product's start.
 #include "bl/product_update/error_report.h"
 
@@ -142,9 +142,9 @@ private:
         machine_.Post(Error());
     }
 
-    // Stores the path before creating the folder, so that the folder is always deleted later.
+    // Stores the path first, so that the next report can delete the folder of an interrupted one.
     void CopyLogs(const Start& report) {
-        DeleteCopies();  // left by an interrupted `CopyLogs`
+        DeleteCopies();
         string16_t folder = tuva::GetEnvironmentString(context().environment.get(), u"%Temp%");
         tuva::Check(!folder.empty());
         filesystem::PathAppend(folder, tuva::text::Cast<string16_t>(tuva::FormatGuid(tuva::NewGuid())));
@@ -202,7 +202,7 @@ private:
     PersistentParam<ErrorReportType> reportType_{*this, "ReportType"};
     PersistentParam<State> state_{*this, "State"};
 
-    // Used only by the rules of the machine.
+    // Used only by the constructor and the rules of the machine.
     bool balloonSilent_ = false;
     bool fullScreen_ = false;
     bool guiSubscribed_ = false;

@@ -1,4 +1,4 @@
-// Downloads a file, resumes interrupted downloads, and keeps only files signed by the vendor.
+// Downloads a file, resumes interrupted downloads, and rejects files that the vendor hasn't signed.
 #pragma once
 
 #include <condition_variable>

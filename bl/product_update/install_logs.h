@@ -13,7 +13,7 @@ public:
         : values_(values), locator_(locator), tracer_(tracer) {}
 
     void Keep(const tuva::vector_t<tuva::string16_t>& paths) { paths_ = paths; }
-    // Reports only a random sample, and at most twice a year, because this bothers the user.
+    // Reports only a random sample, and at most once in 182 days.
     void ReportIfDue(IErrorReportStarter& reports);
     // Keeps the logs in test mode and while tracing is on.
     void Delete();

@@ -24,8 +24,8 @@ public:
         : values_(values), schedules_(schedules), locator_(locator), tracer_(tracer) {}
 
     void Schedule();
-    // Call this when the schedule fires. Waits for the server. Returns `std::nullopt` if there is no answer
-    // with an ETag.
+    // Call this when the schedule fires. Waits for the server. Returns `std::nullopt` if there is no
+    // successful answer with an ETag.
     std::optional<OemAnswer> Ask();
     // Ends the current request and prevents others. Can be called on any thread.
     void Stop();

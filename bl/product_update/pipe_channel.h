@@ -11,7 +11,7 @@
 
 namespace bl::product_update {
 
-// One thread can read while another writes. All functions throw on failure.
+// One thread can read while another writes. Functions except `Close` throw on failure.
 class PipeChannel {
 public:
     // Creates the pipe with an unpredictable name.

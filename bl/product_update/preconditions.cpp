@@ -66,7 +66,7 @@ bool Preconditions::TryLockStartInstall(product_platform::IRebootManager& reboot
     }
     const bool reboot = reboots.IsServiceRestartScheduled() || reboots.IsOsRebootRequested();
     blocking.Report("RebootScheduled", reboot);
-    // Check every condition, so that the set contains all reasons.
+    // Check all three, so that the set contains each that blocks.
     const bool migrates = migrationRunning.IsBlocking(), noSpace = freeSpace.IsBlocking(),
                vetoed = startBlockedByExternalLogic.IsBlocking();
     TUVA_TRACE(tracer_, 700) << "isProductRebootSheduled == " << reboot << ", MigrationRunning: " << migrates

@@ -304,7 +304,7 @@ result_t ProductUpdate::OnScheduledEvent(std::uint32_t id) {
     }
 }
 
-// --- Tasks that must not run during an installation
+// --- Tasks and component updates that must not run during an installation
 
 result_t ProductUpdate::OnTaskStarting(const ost::cProfileBase& task, const ost::cTaskStartInfo*) {
     ConflictTaskLock* const lock = conditions_.FindLock(ost::ToUtf8(task.name));

@@ -1,8 +1,8 @@
 // Controls the update to a new version from its announcement on.
 //
-// Two state machines receive everything that happens as events. The initialization machine runs on the
-// calling threads. When the product has started and a user interface is ready, it starts the update machine,
-// which then receives its events on the logic's pipeline.
+// Two state machines process events. The initialization machine runs on the calling threads. When the product
+// has started and a user interface is ready, it starts the update machine, which normally runs on the logic's
+// pipeline.
 #pragma once
 
 #include "after_upgrade.h"
@@ -110,7 +110,7 @@ public:
     result_t OnAcceptanceFactChanged(const licensing::agreements::AgreementAcceptanceFact& fact) override;
     result_t OnScheduledEvent(std::uint32_t id) override;
 
-    // --- Tasks that must not run during an installation
+    // --- Tasks and component updates that must not run during an installation
     result_t OnTaskStarting(const ost::cProfileBase& task, const ost::cTaskStartInfo*) override;
     result_t OnTaskStartDecided(const ost::cProfileBase& task, const ost::cTaskStartInfo*,
                                 result_t decision) override;

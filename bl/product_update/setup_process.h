@@ -19,7 +19,7 @@ public:
     std::uint32_t GetProcessId() const;  // 0 once `GetChannel` finds that it has ended
     // The first call waits until the setup has connected. Throws if the setup has ended.
     std::shared_ptr<PipeChannel> GetChannel();
-    void Close();  // ends the communication; the setup keeps running
+    void Close();  // ends the communication, but not the process
 
 private:
     void Start(tuva::IServiceLocator& locator, std::u16string_view program,

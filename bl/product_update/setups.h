@@ -27,7 +27,7 @@ enum class SetupKind {
 // State of a setup that was started during an earlier run of the product.
 enum class LastSetup { Runs, HasEnded, Vanished };  // Vanished: ended without a result
 
-// Call these functions on the machine's thread unless noted otherwise.
+// Not thread-safe unless noted otherwise.
 class Setups {
 public:
     struct Owner {
@@ -49,7 +49,7 @@ public:
     void StartInstallation();
 
     void CancelDownload();
-    void Stop();     // promptly ends all steps; running setups continue
+    void Stop();     // promptly ends all steps, but not the setup's process
     void Release();  // also ignores further events of these steps
     void RemoveDistributive();
     bool IsMissing() const;  // the downloaded setup

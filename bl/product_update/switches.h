@@ -19,7 +19,7 @@ bool IsEnvironmentSwitchOn(tuva::IServiceLocator& locator, std::u16string_view p
 bool IsProductUpdateTestMode(tuva::IServiceLocator& locator);
 bool IsSbsSwitchSkipped(tuva::IServiceLocator& locator);
 
-// A test file that replaces the vendor's announcements.
+// A test file that replaces the vendor's messages.
 bool HasTestXmlPath(tuva::IServiceLocator& locator);
 tuva::result_t LoadTestVerCheck(tuva::IServiceLocator& locator, ipm::VerCheck& announcement);
 

@@ -25,7 +25,7 @@ constexpr States kInstalling = {WaitSilentInstRes, WaitInteractInstRes, Stage1Fi
 // These states require an announcement.
 constexpr States kWaiting =
     kOnTheWay | kFailed | ShowNewVersion | WaitShowNewVersion | CheckNeedStartDownloadImmediately;
-// These end when another announcement arrives, even an unusable one.
+// These end as soon as another announcement is pending, even an unusable one.
 constexpr States kReplaceable = kOnTheWay | kFailed;
 // These end when updates are disabled.
 constexpr States kSwitchable = {WaitForNewVersion,   WaitFirstNtfSchedule,    WaitRemindLaterSchedule,
@@ -42,7 +42,7 @@ void UpdateMachine::Start(const OnStartup& startup) {
     const State state = FindState();
     RemoveStraySchedules(state);
     SetNewVersionAvailable(values_.isNewVersionAvailable);
-    // This is the new version, or the last run couldn't turn intrusion detection on again.
+    // Only `Stage1Finished` keeps intrusion detection off across restarts.
     if (state != Stage1Finished && values_.areIdsDisabled) SwitchIds(true);
 
     Machine& m = machine_.Build(state, kRunning, tuva::InterfacePtr(tracer_));
@@ -55,8 +55,8 @@ void UpdateMachine::Start(const OnStartup& startup) {
     m.ProcessQueue();
 }
 
-// Drops an announcement that the service was storing or removing when it was killed; it will arrive again.
-// Also drops one whose version is already running.
+// Drops an announcement that the service was storing or removing when it was killed; if still valid, it will
+// arrive again. Also drops one whose version is already running.
 ProductUpdateState UpdateMachine::FindState() {
     const State state = values_.state;
     const bool follows = (kWaiting | kInstalling).Contains(state);

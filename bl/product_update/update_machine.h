@@ -37,7 +37,8 @@ public:
     void Start(const OnStartup& startup);
     bool IsStarted() const { return machine_.Find() != nullptr; }
 
-    // Can be called on any thread. Events are processed on the logic's pipeline, and dropped before `Start`.
+    // Can be called on any thread. Events are normally processed on the logic's pipeline, and dropped before
+    // `Start`.
     template <class Event>
     void Post(Event event) {
         TUVA_TRACE(tracer_, 700) << "Enqueue event: " << product_platform::TypeName<Event>();
@@ -77,7 +78,8 @@ private:
     // --- Guards and actions (update_actions.cpp)
     bool IsDifferent(const VerCheckEvent& event) { return content_.IsDifferent(event.content); }
     void KeepPending(const VerCheckEvent& event) { pending_ = event.content; }
-    // After IsDifferent returns false, any event from the pending announcement's source withdraws it.
+    // Called if `IsDifferent` returned false. Returns whether the source has withdrawn the pending
+    // announcement, or repeated the stored one.
     bool IsTakenBack(const VerCheckEvent& event) {
         return pending_ && pending_->source == event.content.source;
     }

@@ -67,14 +67,14 @@ public:
           locator_(locator),
           tracer_(tracer) {}
 
-    // --- Steps: sent when the product has started and the host accepts them. Once it has started, `force`
-    // drops those that the host refuses.
+    // --- Steps: sent when the product has started and the host accepts them. `force` doesn't wait for the
+    // host, which may then drop them.
     void Send(UpdateReport report);
     void SendLaunchedOnNewVersion();
     void SendDeferred(bool force = false);
     void CompleteStartup();
 
-    // --- Stalled updates: sent before each state change and daily, but only once for a final state
+    // --- Stalled updates: usually sent before state changes and daily, but only once for a final state
     void SendCurrentState();
 
 private:

@@ -84,7 +84,7 @@ TEST_F(AfterUpgradeTest, ShowsNewAgreementsAndKeepsAcceptedOnes) {
     bool show = false;
     EXPECT_EQ(update->ShouldShowUpgradeSuccess(show), sOk);
     EXPECT_TRUE(show);
-    // The old version's license agreement included these two.
+    // The user had already agreed to these two in the old version.
     EXPECT_EQ(agreements->IsAgreementAccepted("MyNorvane"), sOk);
     EXPECT_EQ(agreements->IsAgreementAccepted("PangoVpnStatement"), sOk);
     IProductUpdate::Texts ids;

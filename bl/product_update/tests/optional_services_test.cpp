@@ -1,4 +1,4 @@
-// Tests optional features of the host: side-by-side mode, and the password manager.
+// Tests side-by-side mode, the offer of the password manager, and flushing the registry.
 #include "bl/features/feature_flags.h"
 #include "product_update_fixture.h"
 #include "tuva/host/product_setup.h"

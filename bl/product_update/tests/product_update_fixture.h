@@ -1,4 +1,4 @@
-// Fixture for the logic, with fakes of everything that it uses, including the setup.
+// Fixture for the logic, with real schedules and a fake setup.
 #pragma once
 
 #include "bl/agreements/acceptance_events.h"
@@ -121,7 +121,7 @@ struct Surroundings final
     bool userIsThere = true;
 };
 
-// Accepts every record.
+// Accepts every record, even unwanted ones.
 struct FakeStatistics final : tuva::Implements<tuva::IStatisticsStreamChecker2, tuva::IStatisticsSendChecker,
                                                tuva::IStatisticsStreamSender> {
     result_t NeedToSend(std::u16string_view streamId) override {

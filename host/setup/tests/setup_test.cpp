@@ -102,7 +102,7 @@ TEST_F(SetupTest, DownloadsANewVersionOnceAndInstallsItsDrivers) {
     EXPECT_EQ(Reported(u"WasSilent"), 1u);
     EXPECT_EQ(host().Get<migration::SelfDefence>().protectedProcesses().size(), 3u);
 
-    // A setup that is replaced after the download is never started.
+    // A setup that is replaced by an unsigned file isn't started.
     const std::size_t starts = CountStarts();
     task->CancelDownloading();
     task->EnsureSetupProcessWrapper();

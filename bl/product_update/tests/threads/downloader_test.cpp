@@ -14,7 +14,7 @@ struct DownloaderTest : SetupTest {
     }
 };
 
-TEST_F(DownloaderTest, ResumesDownloadsAndKeepsOnlySignedFiles) {
+TEST_F(DownloaderTest, ResumesDownloadsAndRejectsUnsignedFiles) {
     const std::string half = kSetup.substr(0, 9), rest = kSetup.substr(9);
     const struct {
         std::string before;

@@ -141,7 +141,7 @@ struct Parameters final : tuva::Implements<IParamResolver> {
 // The setup's end of the pipe.
 class Client {
 public:
-    // Waits while the pipe is busy, as setups do.
+    // Waits while the pipe is busy.
     explicit Client(const winapi::Program& program) : process(program.id) {
         const std::u16string& name = program.environment.at(u"VX_SETUP_CH");
         do {

@@ -26,7 +26,7 @@ struct IErrorReport : tuva::IObject {
     virtual tuva::result_t Cancel() = 0;
 };
 
-// For the user interface. Reports wait for a subscriber.
+// For the user interface. Reports wait for the first subscriber.
 struct IErrorReportEvents : tuva::IObject {
     static constexpr tuva::InterfaceId kIid{0x833BB54E};
     static constexpr tuva::InterfaceId kSubscriptionIid{0xFF087244};

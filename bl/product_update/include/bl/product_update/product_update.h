@@ -30,8 +30,8 @@ struct IProductUpdate : tuva::IObject {
     // For the last installation. Returns 1 if no result is known.
     virtual result_t GetLastUpdateResult(std::uint32_t& errorCategory, tuva::DateTime& time) = 0;
     virtual result_t ShouldNotifyPrevVersionUninstallFailed() = 0;  // 0: yes, but only once; 1: no
-    // Returns 0 if settings can be migrated; this blocks silent installations until the product restarts.
-    // Returns 0x80000066 during an installation, and 0x80000068 while one waits for its reboot.
+    // Returns 0 if settings can be migrated; this blocks new silent installations until the product restarts.
+    // Returns 0x80000066 during an installation, and 0x80000068 while one waits for the new version to start.
     virtual result_t CanStartMigration() = 0;
     // Until the product restarts, newly downloaded versions appear in the list of problems instead of on
     // their own screen.

@@ -51,12 +51,13 @@ struct ISetupProcessWrapper : tuva::IObject {
                                                          bool isBeta) = 0;
     virtual void GetSetupInfo(SetupInfo& info) = 0;
     virtual void GetSetupExePath(tuva::string16_t& path) = 0;
-    // Both promptly end current downloads, and the communication with a running setup, which continues. Later
-    // downloads and installations fail until the next `Init`. `Stop` also disables `StartInteractive` and
-    // ends the wait for drivers.
+    // Both promptly end current downloads, and the communication with a running setup, but not its process.
+    // Later downloads and installations fail until the next `Init`. `Stop` also disables `StartInteractive`,
+    // and waits for a driver installation that has begun.
     virtual void Stop() = 0;
     virtual void CancelDownloading() = 0;
-    // Returns when the installation has finished or failed. `processId` is 0 if no process was started.
+    // Returns when the setup reports that it has finished, or when the communication fails. `processId` is 0
+    // if no process was started.
     virtual tuva::result_t StartInstallation(std::u16string_view arguments, std::uint32_t& processId,
                                              bool isBeta) = 0;
     // Shows the new version in the user's session.
