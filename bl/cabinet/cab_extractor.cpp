@@ -108,7 +108,7 @@ private:
 
 // --- Files in the destination folder
 
-// Removes everything that refers to another place: "\\?\", "\\server", "C:", and separators at the beginning.
+// Removes the root of a path: "\\?\", "\\server", "C:", and separators at the beginning.
 std::u16string_view WithoutRoot(std::u16string_view name) {
     if (name.starts_with(u"\\\\?\\") || name.starts_with(u"\\\\.\\") || name.starts_with(u"\\??\\")) {
         name.remove_prefix(4);

@@ -1,4 +1,4 @@
-// Applies an imported configuration to the running product.
+// Applies an imported configuration to tasks and services.
 #pragma once
 
 #include <set>

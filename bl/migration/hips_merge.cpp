@@ -364,7 +364,7 @@ std::optional<HipsSettings> LoadUpdatedSettings(tuva::IServiceLocator& locator, 
     tuva::Check(tuva::filesystem::LoadFileContents(path, bytes, UINT32_MAX));
     ost::RegistryKey registry;
     tuva::Check(Succeeded(OpenRegistry(bytes, registry)));
-    // Other registries would be read as empty settings, and merging into those would delete the user's rules.
+    // Other registries would be read as empty settings, and merging into those would delete user rules.
     tuva::Check(registry.Find(u"resources") != nullptr);
     HipsSettings shipped;
     tuva::Check(Succeeded(ReadRecord(shipped, registry)));

@@ -1,6 +1,6 @@
-// An editable tree of records. In stored trees, each edit would move nodes that an index points to. Here,
-// nodes keep their addresses even after they are removed, and an edit costs no more than the branch that it
-// adds or removes.
+// An editable tree of records. In stored trees, edits can move nodes that an index points to. Here, nodes
+// keep their addresses even after they are removed, and an edit costs no more than the branch that it adds or
+// removes.
 #pragma once
 
 #include <list>

@@ -180,7 +180,7 @@ ost::error_t RefreshProductSettings(cProfileEx& root, ITaskManager& tasks, std::
     if (mode == SettingsImport) TakeProtected(*settings, live);
     if (isUpgrade ? !live.text364.empty() : mode <= SettingsImport) settings->text364 = live.text364;
     if (mode != 1) {
-        // A new installation has no password yet, so an upgrade must keep the old one.
+        // If the new installation has no password yet, an upgrade must keep the old one.
         if (!isUpgrade || !live.passwordProtection.passwordHash.empty())
             TakePassword(settings->passwordProtection, live.passwordProtection);
         settings->text240 = live.text240;

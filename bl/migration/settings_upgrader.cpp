@@ -20,7 +20,7 @@ public:
     using SettingsUpgraderBase::SettingsUpgraderBase;
 
 private:
-    // Upgrades the old tree in place, version by version. The last step copies it to `current`.
+    // Upgrades the old tree in place, version by version. The step to the last one copies it to `current`.
     void UpgradeVersionDependent(const Tree& old, const Tree& current) override {
         std::uint32_t code = 0;
         ThrowIfFailed(old->GetVersionCode(code));

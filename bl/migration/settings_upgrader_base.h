@@ -1,4 +1,4 @@
-// One run that applies a settings file to the running product. Derived classes add the version rules.
+// One run that applies a settings file to this installation. Derived classes add the version rules.
 #pragma once
 
 #include "upgrade_steps.h"

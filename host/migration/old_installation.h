@@ -19,7 +19,7 @@ void RequestUpgrade(std::string_view oldVersion);
 void MakeRoomForUpgrade();
 // Removes updates that would restore files of the old version.
 void RemoveUpdates();
-// Returns the version of the old settings until the upgrade has ended.
+// Returns the version of the old settings from MakeRoomForUpgrade to EndUpgrade.
 std::optional<std::string> PendingUpgrade();
 void EndUpgrade();
 
@@ -27,7 +27,7 @@ void EndUpgrade();
 std::u16string DataKey();
 std::u16string OldDataKey();
 
-// Reads all old data when created, because an upgrader would treat unreadable data as missing.
+// Reads all old files when created, because an upgrader would treat unreadable data as missing.
 struct OldInstallation {
     explicit OldInstallation(Host& host);
 

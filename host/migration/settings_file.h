@@ -1,5 +1,5 @@
-// The host's part of a settings file. "tuvaSettings" contains lists of entries; this host reads "settings",
-// but never writes it:
+// The host's part of a settings file. "tuvaSettings" contains these lists of entries. This host reads the
+// list "settings", but never writes it.
 //
 //   services            name, type, and the record in "config"
 //   settings            the same, but with a number, "key", instead of the name

@@ -179,7 +179,7 @@ TEST_F(CabExtractorTest, ReportsTheReasonForAFailure) {
     EXPECT_EQ(CreateCabExtractor(), nullptr);
 }
 
-TEST_F(CabExtractorTest, ExtractsOnlyCompleteFilesFromASet) {
+TEST_F(CabExtractorTest, ExtractsNoIncompleteFilesFromASet) {
     constexpr char kHasPrevious = 1, kHasNext = 2;
     const winapi::CabinetFile files[] = {{"a", "a"}, {"b", "b"}};
     const auto read = [&](char neighbour, std::size_t folderIndexAt, std::string_view folderIndex) {
@@ -232,7 +232,7 @@ TEST_F(CabExtractorTest, SurvivesDamagedCabinets) {
         for (int round = 0; round < 150; ++round) {
             std::string bytes = whole;
             if (round % 4 == 0) bytes.resize(random() % bytes.size());
-            // Damage mostly the first bytes, which determine how the rest is read.
+            // Damage the first bytes more often than others, because they determine how the rest is read.
             for (int change = round % 4; change > 0; --change)
                 bytes[random() % (change == 1 ? bytes.size() : 110)] = static_cast<char>(random());
             machine.files().Write(kCab, bytes);

@@ -35,8 +35,8 @@ class CabExtractor {
 public:
     virtual ~CabExtractor() = default;
 
-    // Files are written below the folder, and replace existing ones. Stops at a name that points outside the
-    // folder, or at a file that can't be written. Earlier files stay.
+    // Files are written below the folder, even if their names are absolute, and replace existing ones. Stops
+    // at an invalid name, such as "..\x", or at a file that can't be written. Earlier files stay.
     virtual CabinetError ExtractFromMemory(std::string_view cabinet, std::u16string_view folder,
                                            const CabFileFilter& filter) = 0;
     virtual CabinetError ExtractToFolder(std::u16string_view cabPath, std::u16string_view folder,

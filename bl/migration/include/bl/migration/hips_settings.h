@@ -28,8 +28,7 @@ using ApplicationIdMap = std::map<std::uint64_t, std::uint64_t>;  // old ID to n
 
 namespace settings_helpers {
 
-// Returns whether anything has changed. Throws if an exclude has no details, unless it is removed as an empty
-// group.
+// Returns whether anything has changed. Throws if one of the remaining excludes has no details.
 bool MakeConsistent(ost::HipsSettings& settings);
 
 // Gives applications the IDs that the host calculates, and makes the settings consistent. Returns 1 and

@@ -19,12 +19,13 @@ struct ISettingsControlFacade : tuva::IObject {
 };
 
 // For callers outside the product. The calling thread must impersonate them. Returns 0x80000051 if the user
-// doesn't confirm, and 0x80000045 after five seconds if the token is wrong.
+// doesn't confirm, and 0x80000045 after a delay if the token is wrong.
 struct ISecuredSettingsControl : tuva::IObject {
     static constexpr tuva::InterfaceId kIid{0xF6C00038};
     using Token = huxwend_common::authentication::IAuthenticationToken;
 
-    // The system and the user interface need no token. Returns 0x80000040 if self-defense protects the file.
+    // The system and the user interface need no token. Returns 0x80000040 for existing files that
+    // self-defense protects.
     virtual tuva::result_t ExportSettings(const char16_t* path, Token* token) = 0;
     virtual tuva::result_t ImportSettings(const char16_t* path) = 0;
     virtual tuva::result_t ImportSettingsAuthenticated(const char16_t* path, Token* token) = 0;
@@ -34,7 +35,7 @@ struct ISecuredSettingsControl : tuva::IObject {
 
 struct IPHandler : tuva::IObject {
     static constexpr tuva::InterfaceId kIid{0xD566B123};
-    // Returns 0 if accepted, 1 after five seconds if refused, or PasswordProtectionDisabled.
+    // Returns 0 if accepted, 1 after a delay if refused, or PasswordProtectionDisabled.
     virtual tuva::result_t CheckPassword(huxwend_common::authentication::IAuthenticationToken* token,
                                          huxwend_common::authentication::Reason reason) = 0;
 };

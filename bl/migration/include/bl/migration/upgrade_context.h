@@ -1,5 +1,5 @@
 // Shows old settings and a copy of the product's profiles as the same kind of tree: a node is selected, and
-// the other operations work on it. Result codes are those of the older framework. Not thread-safe.
+// most operations work on it. Result codes are those of the older framework. Not thread-safe.
 //
 // In paths, ',', '/', and '\' are separators, and an empty name ends the path. Names over 255 units return
 // 0x80000046.
@@ -25,8 +25,8 @@ struct ValueRecord {
 // Returns 0x8000005D for types other than Narrow, Wide, String, and String16, and leaves `text` unchanged.
 ost::error_t ValueToText(const ValueRecord& value, ost::String& text);
 
-// Unsupported operations return 0x80000043. Most others return 0x8000004C if no node is selected
-// (ListChildren: 0x800000C2).
+// Unsupported operations return 0x80000043. Most others return 0x8000004C or 0x800000C2 if no node is
+// selected.
 class UpgradeContext {
 public:
     using error_t = ost::error_t;
