@@ -2,7 +2,7 @@
 //
 // A connection lasts from Start to the next Stop. Meanwhile, a loop on its own thread registers with the
 // suite whenever it can be reached. The pipeline loads and unloads the suite's libraries and notifies
-// subscribers, so the suite's objects are always released before their libraries. generalLock_ is held while
+// subscribers, so that the suite's objects are released before their libraries. generalLock_ is held while
 // registering, so that no Stop comes between a registration and storing its result.
 #include "bl/agreements/acceptance_events.h"
 #include "bl/agreements/agreements_service.h"
@@ -128,7 +128,7 @@ private:
             BaseProductInfo info;
             if (Failed(Get<ICompatibleBaseProductController>().GetInfo(info))) {
                 TUVA_TRACE(tracer(), 700) << "No compatible base product detected";
-                if (suiteDecidesOnQuiet_) EndItsQuiet(SuiteLink(context()));  // removed since the last run
+                if (suiteDecidesOnQuiet_) EndItsQuiet(SuiteLink(context()));  // the suite may be gone
                 return;
             }
             TUVA_TRACE(tracer(), 700)
@@ -296,8 +296,8 @@ private:
         if (Succeeded(EndQuiet(suite))) suiteDecidesOnQuiet_ = false;
     }
 
-    // Lock this before generalLock_. Start holds it while it queries other logics, so that the answers are
-    // still true when it acts.
+    // Lock this before generalLock_. Start holds it while it queries other logics, so that changes in the
+    // meantime are handled afterwards.
     std::recursive_mutex switchLock_;
 
     // Guarded by generalLock_:

@@ -35,7 +35,7 @@ public:
     // Signaled by Cut, to end waiting calls.
     winapi::HANDLE cutEvent() const { return cutEvent_.get(); }
 
-    // All calls from the suite must go through this function.
+    // The suite's requests must go through this function.
     template <class Call>
     tuva::result_t Serve(Call&& call) const {
         return TUVA_EXPECT(tracer(), IsOpen()) ? tuva::Guarded(tracer(), call) : tuva::eNotReady;

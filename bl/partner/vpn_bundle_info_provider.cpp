@@ -21,7 +21,7 @@ constexpr struct {
     {ProductId::Fev, 65}, {ProductId::Vire, 81}, {ProductId::Norvane4win, 107},
 };
 
-// Determines once, after the installation, which product this one came with.
+// Determines after the installation which product this one came with, unless that is already stored.
 class VpnBundleInfoProvider final
     : public Logic<VpnBundleInfoProvider, ManagedByHost,
                    Requires<ICompatibleBaseProductController, vesp::IHuxFacadeProvider>,

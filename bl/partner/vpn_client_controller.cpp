@@ -100,7 +100,7 @@ public:
             TUVA_TRACE(tracer_.get(), 700) << "Connected event set";
             return wake_.Set();
         }
-        // The old tunnel was closed for the new one, which failed. The traffic stays blocked.
+        // Connecting failed, and the traffic stays blocked.
         if (connects && IsTrafficLeakPrevention(now.state) &&
             now.stateReason == ConnectionStateReason::ServiceError)
             return wake_.Set();

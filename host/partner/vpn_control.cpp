@@ -48,7 +48,7 @@ result_t Control(Console& console, Suite& suite,
         console.host.Settle(kTimeToHear);  // the event may follow the result
         return answer;
     };
-    // Let time pass until the tunnel is up or down.
+    // Let time pass until the product has answered.
     auto answer = std::async(std::launch::async, [&] { return suite.CallProduct(call); });
     while (answer.wait_for(10ms) != std::future_status::ready) {
         console.host.Settle(kTimeToHear);

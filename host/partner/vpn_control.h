@@ -6,7 +6,7 @@
 
 namespace host::partner {
 
-// Both wait for the VPN, and throw std::runtime_error with the product's answer if that fails.
+// Both wait for the VPN, and throw std::runtime_error if that fails.
 void ConnectVpn(Console& console, Suite& suite, const std::string& region);
 void DisconnectVpn(Console& console, Suite& suite);
 

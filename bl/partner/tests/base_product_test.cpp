@@ -116,7 +116,7 @@ TEST_F(BaseProductTest, AnnouncesSupportedProductsEvenWhenTheyCannotBeRead) {
     EXPECT_FALSE(machine.modules().IsLoaded(PathOf(u"product_info.dll")));
 }
 
-TEST_F(BaseProductTest, AppliesTheCustomizationWhenABaseProductIsInstalledOrRemoved) {
+TEST_F(BaseProductTest, AppliesTheCustomizationWhenABaseProductIsFoundOrRemoved) {
     Put<IHuxVespCustomization>(listener);
     SetOwnValue(u"Localization", u"fr");
     Install();

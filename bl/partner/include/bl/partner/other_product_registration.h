@@ -6,9 +6,8 @@
 
 struct ITolkVespOtherProductRegistration : tuva::IObject {
     static constexpr tuva::InterfaceId kIid{0x81B867F1};
-    // Only starts to register. Returns 0x80000067 if already registered or while another automatic
-    // registration is running, 0x80000045 if the account was used before, and 0x8000004C if it isn't the
-    // offered one.
+    // Only starts to register. Returns 0x80000067 if already registered or registering, 0x80000045 if the
+    // account was used before, and 0x8000004C if it isn't the offered one.
     virtual tuva::result_t RegisterWithOtherProductAccount(std::u16string_view accountId) = 0;
     // Excludes the account from future offers. Returns 1 if it was already marked.
     virtual tuva::result_t MarkAccountUsed(std::u16string_view accountId) = 0;

@@ -1,4 +1,4 @@
-// The library in which each of the vendor's products describes its installation.
+// The library in which the vendor's products describe their installations.
 #pragma once
 
 #include <cstdint>

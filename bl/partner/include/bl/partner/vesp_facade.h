@@ -1,9 +1,9 @@
 // Interfaces for the partner suite to control this product, from its own process and on any thread.
 //
 // Calls with null pointers return 0x80000046. After the suite has disconnected, and while the product stops,
-// all functions return 0x80000063, and no events are fired.
+// requests return 0x80000063, and no events are fired.
 //
-// All calls go through SuiteLink::Serve. In the other direction, logics get the suite's facade from
+// Requests go through SuiteLink::Serve. In the other direction, logics get the suite's facade from
 // IHuxFacadeProvider. It can appear and disappear at any time, as reported by IHuxVespFacadeConnectionEvents.
 // The console and the tests share an emulated suite: partner::Install(world, id::Hux) installs it, and
 // world.Get<partner::Suite>() changes it and calls the product from it (host/partner/).
