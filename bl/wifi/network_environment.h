@@ -6,7 +6,7 @@
 
 namespace bl::wifi {
 
-// Throws if the machine's IDs or the list of networks can't be read. Unknown addresses are 0.
+// Throws if the machine's IDs can't be read, or the host refuses to list networks. Unknown addresses are 0.
 tuva::WiFiNetworkReputationRequest MakeReputationRequest(tuva::IServiceLocator& locator,
                                                          const WlanConnectionInfo& connection);
 

@@ -68,7 +68,7 @@ result_t Ask(tuva::IServiceLocator& locator, const WlanConnectionInfo& connectio
     return callback->status;
 }
 
-// Skips flaws that the product detects more reliably, and unknown numbers, which newer servers may send.
+// Skips all other flaws, and unknown numbers, which newer servers may send.
 std::optional<WlanSecurityFlaw> FlawOf(std::uint32_t number) {
     switch (number) {
         case 2:

@@ -1,8 +1,8 @@
-// Decides once for each connection to a Wi-Fi network, and again for each new rating: do nothing, show a
-// balloon, ask, or start the VPN.
+// Decides what to do in each connected Wi-Fi network, and again for each new rating: nothing, show a balloon,
+// ask, or start the VPN.
 //
-// Only the pipeline uses the table of networks, so it needs no lock. The user's answer arrives on another
-// thread, and contains everything needed to handle it.
+// Until the shutdown, only the pipeline uses the table of networks, so it needs no lock. The user's answer
+// arrives on another thread, and contains everything needed to handle it.
 #include "protection_controller.h"
 
 #include <map>
@@ -32,7 +32,7 @@ struct ProtectedNetworkEntry {
     WirelessNetworkInfo info;
     bool processed = false;
     bool impossibleNotified = false;
-    Request request;  // the open question to the user
+    Request request;  // the latest question to the user
 };
 
 ConnectionScenario GetConnectionScenario(const NetworkAction& action) {
@@ -260,7 +260,8 @@ private:
         }
     }
 
-    // Returns the default action if the settings can't be read: the user gets at least a warning.
+    // Returns the default action if the settings can't be read, so that the user is still warned of insecure
+    // networks.
     NetworkAction ActionFor(const WirelessNetworkInfo& network) {
         NetworkAction action;
         std::ignore = Get<IWiFiNetworkActionProvider>().GetInsecureNetworkAction(network, action);

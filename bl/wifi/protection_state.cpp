@@ -103,7 +103,7 @@ private:
         });
     }
 
-    // --- Waiting for the partner suite, which may allow only its own Wi-Fi protection
+    // --- Waiting for the partner suite, which may forbid the protection
 
     bool IsSuiteRunning() {
         auto* const suite = Find<ICompatibleBaseProductController>();

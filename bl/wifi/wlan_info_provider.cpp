@@ -355,7 +355,7 @@ private:
     }
 
     // Subscribes only while a verdict is missing. Called with `generalLock_` held, so that the subscription
-    // always matches the table; the client's events don't take that lock.
+    // matches the table; `OnAvailableStateChanged` doesn't take that lock.
     void UpdateStatusSubscription() {
         const bool wanted = IsVerdictAbsent();
         if (wanted == (statusCookie_ != kNoCookie)) return;

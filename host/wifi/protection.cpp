@@ -80,7 +80,7 @@ void Answer(InsecureWiFiDecision& question, Arguments words) {
     question.remember = words.size() > 1;
 }
 
-// This answer keeps the VPN off in the network for good.
+// This answer ends the protection in this network.
 bool SwitchesOff(Arguments words) {
     return Fits("ignore remember", words);
 }

@@ -33,7 +33,7 @@ TEST_F(ReputationTest, AsksTheUserToAcceptANationalSegment) {
     EXPECT_THAT(Run("zeph segment north national"),
                 AllOf(HasSubstr("in the national segment north.\n"), kAsks));
     Run("refuse");
-    EXPECT_THAT(Restart(), Not(kAsks));  // the product has never seen another segment
+    EXPECT_THAT(Restart(), Not(kAsks));  // no other segment is stored yet
     EXPECT_THAT(Return(), kAsks);
     EXPECT_THAT(Restart(), kAsks);
     EXPECT_THAT(Run("answer no"), HasSubstr("without more words"));

@@ -1,4 +1,4 @@
-// State of the product's Wi-Fi protection. The partner suite has its own protection, and can forbid this one.
+// State of the product's Wi-Fi protection, which the partner suite can forbid.
 #pragma once
 
 #include <string_view>
