@@ -14,7 +14,8 @@ namespace {
 using product_platform::ProductId;
 using tuva::string16_t;
 
-// Must equal DefaultProductPrefix(): archives are created with that prefix, but searched for with this one.
+// Must equal this product's DefaultProductPrefix(): archives are created with that prefix, but searched for
+// with this one.
 constexpr char16_t kDumpPrefix[] = u"VESP";
 
 string16_t Digits(std::uint32_t number, unsigned atLeast = 0) {

@@ -18,7 +18,7 @@ using DumpTime = std::optional<tuva::DateTime>;
 // local time.
 tuva::string16_t BuildCrashDumpName(std::u16string_view prefix, std::u16string_view suffix, std::uint32_t pid,
                                     DumpTime time);
-// For the logs of failed installations.
+// For the logs of failed installations and uninstallations.
 inline constexpr char16_t kInstallerLogPrefix[] = u"TFUINST", kCleanupLogPrefix[] = u"TFUCLEAN";
 // Returns a name with the current time, such as "VESP.21.3.10.391b_03.07_14.05_4321.dump.zip".
 tuva::string16_t MakeReportFileName(std::u16string_view name, std::u16string_view extension);

@@ -26,7 +26,7 @@ constexpr std::uint32_t kAllTypes = ~0u;
 constexpr std::uint32_t kSystemInfos = SystemInfo | ZorlSystemInfo;
 constexpr std::uint64_t kMaximum = std::numeric_limits<std::uint64_t>::max();
 
-// Each archive describes one kind of crash. A file can be in several archives.
+// Each archive describes one kind of failure. A file can be in several archives.
 struct PlannedArchive {
     const char16_t* name;
     std::uint32_t reason;  // types for which the archive is created

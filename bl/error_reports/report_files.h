@@ -27,7 +27,8 @@ public:
     CollectedFiles CollectReportFiles(std::uint32_t typeMask, tuva::DateTime since) const;
     // Returns whether `CollectReportFiles` could have found this file with this type.
     bool IsReportFile(const ReportFileInfo& file) const;
-    // Returns the installation date minus the retention period. Throws if the date isn't a number.
+    // Returns the installation date minus the retention period, or 2000-02-01 if no date is stored. Throws if
+    // the date isn't a number.
     tuva::DateTime GetReportFilesMinTime() const;
     // Deletes the file, so that each crash is announced only once.
     bool LoadCrashStatistics(const tuva::string16_t& statPath, tuva::string16_t& process,

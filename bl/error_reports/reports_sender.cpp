@@ -142,8 +142,7 @@ void ErrorReportsSender::SendAll() {
             if (SendArchive(archive)) RemoveSentFiles(archive.fileTypes);
     }
     if (uploader_.IsCancelled()) throw SendingReportException(Result::Canceled);
-    // Delete the other files, too: those shared by several archives, those that the vendor doesn't want, and
-    // all files of sends that aren't crash reports.
+    // This also deletes files that the vendor doesn't want.
     RemoveSentFiles(~0u);
 }
 

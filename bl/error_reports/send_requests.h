@@ -11,7 +11,7 @@ ErrorReportsSenderSettings MakeSenderSettings(const ReportFiles& reportFiles, tu
                                               SendType type, const ErrorReportRequest& request,
                                               std::u16string_view archivePath);
 
-// Moves the logs of a failed installation to the other reports. If this throws, moved logs stay there.
+// Moves the installer's logs to the other reports. If this throws, moved logs stay there.
 ErrorReportsSenderSettings TakeInstallerLogs(const ReportFiles& reportFiles, tuva::IEnvironment* environment,
                                              bool afterCleanup, std::u16string_view miniLogPath,
                                              std::u16string_view sysInfoPath);

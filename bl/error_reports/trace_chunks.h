@@ -9,12 +9,12 @@
 
 namespace bl::error_reports {
 
-// Returns whether a dump has an exception code in its name:
+// Returns whether any file's name has a number after the process ID, such as the exception code in
 // "VESP.21.3.10.391_03.07_14.05_1234.SRV.c0000005.dmp".
 bool HasCrashDumpWithCode(const tuva::vector_t<error_reporting::ReportFileToSend>& files);
 
-// Cuts a trace down to its beginning and end. If there is a dump with an exception code, first divides the
-// trace at the crashes that the process survived.
+// Cuts a trace down to its beginning and end. If `hasCrashDumpWithCode` is set, first divides the trace at
+// the crashes that the process survived.
 class TraceChunker {
 public:
     // Parts of `sizeLimit` bytes or more are reduced to their first and last `chunkSize` bytes.

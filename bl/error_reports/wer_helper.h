@@ -14,8 +14,8 @@ ExecutableNames GetExecutableUnits(tuva::ITracer* tracer);
 ExecutableNames GetVespExecutableUnits(tuva::ITracer* tracer);
 ExecutableNames GetSuiteExecutableUnits(tuva::ITracer* tracer);
 
-// Returns the configured folder or, by default, that of the traces. If it is missing, returns the temporary
-// folder.
+// Returns the configured folder or, by default, that of the traces or the data. If it is missing, returns the
+// temporary folder.
 tuva::string16_t GetDumpFolder(const product_info::ProductInfo& product, std::u16string_view configured = {});
 
 namespace wer_helper {

@@ -1,4 +1,4 @@
-// Writes a zip archive, in constant memory.
+// Writes zip archives.
 #pragma once
 
 #include <functional>

@@ -216,7 +216,7 @@ result_t SupportToolsInfoCollector::QueryStartupInfo(std::uint32_t processId,
                                       << ", using current time as creation time instead";
             info.sessionStartTime = DateTime::Now();
         }
-        ResolveHelpParameters(info);  // needs no lock, unlike the rest
+        ResolveHelpParameters(info);  // needs no lock
 
         std::scoped_lock lock(generalLock_);
         if (HasSession()) info.sessionStartTime = sessionStartTime_;

@@ -15,7 +15,7 @@ using tuva::result_t;
 constexpr char kMode[] = "ConnectedStandby";
 constexpr std::uint32_t kStandbyFrequencyMs = 60'000;
 
-// The reputation network counts suspensions, so this holds at most one. It calls the network under the lock,
+// IZephExecutionMode counts suspensions, so this class holds at most one. It calls the mode under the lock,
 // so that resuming never overtakes suspending.
 class ZephExecutionModeHolder {
 public:

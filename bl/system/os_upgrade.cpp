@@ -68,7 +68,8 @@ private:
                                   << ", is first start after install: " << YesOrNo(firstStart);
 
         if (adapted) FinishAdaptation();
-        // Don't notify users again, or if they installed the product on an unsupported system.
+        // Without an adaptation, don't notify users again, or if they installed the product on an unsupported
+        // system.
         if (supported || adapted || (wasSupported && !firstStart)) showLimitedNotification_ = !supported;
         systemSupported_ = supported;
         if (adapted && supported && reportEnabled_) ReportAdaptation();

@@ -1,5 +1,5 @@
-// Checks the network drivers after the installation, and after every upgrade of Windows. To repair a broken
-// driver, restarts the service, which sets up its drivers if Windows seems to have changed.
+// Checks the network drivers after the installation, and after every upgrade of Windows. If one is broken,
+// stores a version that no Windows has, and restarts the service. Repairing the driver is up to the host.
 #include "bl/system/restore_drivers.h"
 
 #include <optional>

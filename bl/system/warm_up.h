@@ -1,5 +1,5 @@
-// Loads the pages that are needed to start programs, by letting the host check one of our own. The results
-// are ignored, and steps whose service is missing are skipped.
+// Loads the pages that the host needs to check programs, by letting it check one of ours. The results are
+// ignored, and steps whose service is missing are skipped.
 #pragma once
 
 #include "bl/core/context.h"

@@ -48,7 +48,7 @@ struct RestoreDriversTest : vesp::LogicTest {
     const tuva::InterfacePtr<Restarts> restarts = tuva::Make<Restarts>();
 };
 
-TEST_F(RestoreDriversTest, RepairsMissingDriversAtTheFirstStart) {
+TEST_F(RestoreDriversTest, RestartsTheServiceIfDriversAreMissingAtTheFirstStart) {
     EXPECT_FALSE(Install({}));
     EXPECT_EQ(Stored<bool>("", "auditMode"), true);
     EXPECT_FALSE(Install({{u"tun", u"root\\tun"}, {u"tun", u""}, {u"", u"root\\tun"}}));

@@ -72,7 +72,7 @@ struct TraceWarningTest : vesp::ScheduleTest {
     const tuva::InterfacePtr<FakeUiSessions> uis = tuva::Make<FakeUiSessions>();
 };
 
-TEST_F(TraceWarningTest, WarnsUntilAllKindsOfTracesAreOff) {
+TEST_F(TraceWarningTest, WarnsUntilAllWatchedTracesAreOff) {
     uis->connected = {kUi};
     Fire(&IStartupEvent::OnStartup, true);
     Switch(2, true);

@@ -15,7 +15,7 @@ struct IErrorReportingEvents : tuva::IObject {
     // process and module, and are announced by every check until the user has seen them.
     virtual tuva::result_t OnNewDump(const tuva::string16_t& process, const tuva::string16_t& module,
                                      bool kernelDump, tuva::DateTime dumpTime) = 0;
-    // Called at the end of every check.
+    // Called after a check has announced all dumps.
     virtual tuva::result_t OnNewDumpsChecked(bool found) = 0;
 };
 using IErrorReportingEventsSubscription = tuva::ISubscriptionTo<IErrorReportingEvents>;

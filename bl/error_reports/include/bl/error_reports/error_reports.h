@@ -61,13 +61,13 @@ using IOperationHandle = ipm::ICancellableRequest;
 
 struct IErrorReports : tuva::IObject {
     static constexpr tuva::InterfaceId kIid{0x2DBEFFD9};
-    // Checks for new dumps once the machine is online. Calls back only if there are dumps that the user
-    // hasn't seen. Returns 1 without checking in init mode or silent mode.
+    // Checks for new dumps once the machine is online. Calls back only if it finds any. Returns 1 without
+    // checking in init mode or silent mode.
     virtual tuva::result_t CheckNewDumps(IReportFilesCallback* callback) = 0;
     virtual tuva::result_t GetReportFiles(IReportFilesCallback* callback) = 0;
-    // A send continues after the call, as long as the caller holds `handle`. If it succeeds, its files are
-    // deleted, even if the vendor didn't want them. Files that aren't known report files are accessed with
-    // the caller's rights.
+    // A send continues after the call, as long as the caller holds `handle`. If it succeeds, the files that
+    // it could read are deleted, even if the vendor didn't want them. Files that aren't known report files
+    // are accessed with the caller's rights.
     virtual tuva::result_t SendReport(ISendReportsCallback* callback, const ErrorReportRequest& request,
                                       tuva::InterfacePtr<IOperationHandle>& handle) = 0;
     virtual tuva::result_t SendToSupport(ISendReportsCallback* callback, const ErrorReportRequest& request,
@@ -96,7 +96,7 @@ struct IFeedbackReports : tuva::IObject {
                                         tuva::InterfacePtr<IOperationHandle>& handle) = 0;
 };
 
-// Sends the logs of a failed installation. Empty paths are skipped.
+// Sends the logs of a failed installation or uninstallation. Empty paths are skipped.
 struct IInstallerLogsReporter : tuva::IObject {
     static constexpr tuva::InterfaceId kIid{0x58CF2703};
     virtual tuva::result_t SendInstallerLogs(bool afterCleanup, std::u16string_view miniLogPath,

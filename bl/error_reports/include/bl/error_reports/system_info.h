@@ -1,4 +1,4 @@
-// Saves a text file about the machine for technical support.
+// Saves a text file about the machine for error reports.
 #pragma once
 
 #include <functional>

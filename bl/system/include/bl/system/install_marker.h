@@ -1,4 +1,4 @@
-// Markers that an installation leaves in the registry until the machine restarts.
+// Markers that installations leave in the registry.
 #pragma once
 
 #include <vector>
@@ -8,8 +8,8 @@
 
 namespace product_platform {
 
-// Returns the name of a marker's key, or of an event that serves as a marker. The name differs on each
-// machine.
+// Returns the name of a marker's key, or of an event that serves as a marker. The name depends on the
+// computer's name.
 tuva::string16_t GetInstallMarkerKeyName(std::string_view marker);
 
 struct InstallMarkerRoot {

@@ -10,7 +10,7 @@ inline constexpr tuva::ClassId kOsUpgradeClass{0x0D9520ED};
 // Functions that begin with `Is` return 0 for yes and 1 for no.
 struct IOsUpgrade : tuva::IObject {
     static constexpr tuva::InterfaceId kIid{0x3C8548F8};
-    // Always returns 1, because the installer adapts the product silently.
+    // Always returns 1.
     virtual tuva::result_t IsAdaptationRequired() = 0;
     virtual tuva::result_t StartAdaptation() = 0;
     // Whether to tell the user that Windows is no longer supported.
