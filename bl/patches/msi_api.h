@@ -37,7 +37,7 @@ struct IMsiDatabase : tuva::IObject {
 
 struct IMsiApi : tuva::IObject {
     static constexpr tuva::InterfaceId kIid{0xB343B74C};
-    // Returns the installer's error code for the latest call by any caller.
+    // Returns the installer's latest error code, which all callers share.
     virtual std::uint32_t GetLastInstallerError() = 0;
     virtual tuva::result_t MapInstallerError(std::uint32_t error) = 0;  // also stores it as the last error
     // Also true for the codes that announce a reboot, although `MapInstallerError` maps them to failures.

@@ -17,7 +17,7 @@ struct PatchFamilyEntry {
     tuva::string16_t folder;
 };
 
-// Users may write to the folder, but can't replace these packages while this object exists.
+// These packages can't be replaced while this object exists, even if users can write to the folder.
 struct FoundPatches {
     std::vector<product_platform::MspPatch> patches;  // of the family, in sequence order
     tuva::string16_t lastInstalledPatchCode;          // of the product; empty if `patches` is empty

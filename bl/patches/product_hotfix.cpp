@@ -1,5 +1,4 @@
-// Tracks the active hotfixes. A new hotfix stays pending until the machine has rebooted, because only then
-// does the product certainly run the hotfix's binaries.
+// Tracks the active hotfixes. A new hotfix becomes active after a reboot, not when only the product restarts.
 #include "bl/core/product_hotfix.h"
 
 #include <set>

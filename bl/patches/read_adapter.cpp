@@ -33,7 +33,8 @@ tuva::vector_t<tuva::Guid> ParseGuidList(std::string_view text) {
     return guids;
 }
 
-// Parses date ranges separated by ";" or ",". A dash at either end of the text opens that end of every range.
+// Parses date ranges separated by ";" or ",". A dash at the end of the text, or else at its start, opens that
+// end of every range.
 bool ParseDateRanges(std::u16string_view text, RangeList& ranges) {
     const OpenSide open = text.ends_with(u'-')     ? OpenSide::End
                           : text.starts_with(u'-') ? OpenSide::Start

@@ -251,7 +251,7 @@ TEST_F(MspWatcherTest, ReportsFailureWhenThePatchWasNotApplied) {
     EXPECT_EQ(machine.Calls("MsiApplyPatchW"), 0);
 }
 
-TEST_F(MspWatcherTest, InstallsOtherFamiliesWhenOneFails) {
+TEST_F(MspWatcherTest, InstallsOtherFamiliesWhenAPatchFails) {
     Store("MspWatcher", "PatchFamilies", string16_t(u"NoFolder;Main;Root;;Ignored"));
     Store("MspWatcher", "NoFolder", string16_t(kProduct));
     Store("MspWatcher", "Root", string16_t(u";D:\\"));

@@ -35,7 +35,7 @@ struct IMspWatcherEvents : tuva::IObject {
 using IMspWatcherEventsSubscription = tuva::ISubscriptionTo<IMspWatcherEvents>;
 static_assert(IMspWatcherEventsSubscription::kIid == tuva::InterfaceId{0x95F3F494});
 
-// Fired before and after the packages of one family are installed.
+// Fired before the packages of one family are installed, and afterwards unless that was interrupted.
 struct IPatchInstallationEvents : tuva::IObject {
     static constexpr tuva::InterfaceId kIid{0x91305B16};
     virtual tuva::result_t OnPatchInstallationStarted(std::uint32_t pending) = 0;
