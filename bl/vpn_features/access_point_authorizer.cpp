@@ -39,7 +39,7 @@ public:
     result_t Reserved3() override { return tuva::sFalse; }
 
 private:
-    // Putting a program into the product's folder requires administrator rights.
+    // Assumes that only administrators can put programs into the product's folder.
     bool IsProductProgram(std::uint32_t pid) const {
         tuva::string16_t image;
         tuva::Check(tuva::windows::GetProcessImagePath(pid, image));

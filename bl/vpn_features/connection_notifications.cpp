@@ -123,7 +123,7 @@ private:
         return Succeeded(ReadProductSettings(*this, settings)) && settings.appLaunchConnection.notify;
     }
 
-    // Users who just requested the connection are at the machine.
+    // Assumes that users who requested the connection themselves are at the machine.
     void NotifyCannotConnect(std::uint32_t id, Reason reason, const ConnectionInfo& info) {
         constexpr char kWhat[] = "vpn connection cannot establish";
         const VpnCannotConnectParams params{
@@ -135,7 +135,7 @@ private:
         PushOnActivity(kWhat, id, params);
     }
 
-    // The kill switch reports from its own thread, before or after this logic is notified of the same drop.
+    // The kill switch reports from its own pipeline, before or after this logic is notified of the same drop.
     // Push the balloon after both events, or the drop's revocation would remove it. Push it under the lock,
     // so that the next revocation can't miss it; the queue only schedules a task.
     void Note(bool& fact, bool value) {

@@ -182,7 +182,7 @@ private:
         return Store(usage_, usage);
     }
 
-    // Also true if there was no request yet, or if the clock was ahead at the last one.
+    // Also true if no request has ended yet, or if the last one seems to have ended in the future.
     bool HasWaitedEnough() const {
         const DateTime last = lastCompleted_, now = DateTime::Now();
         return last > now || Schedule::Duration(now.ticks() - last.ticks()) >= kWaitBetweenRequests;

@@ -64,8 +64,8 @@ public:
     }
 };
 
-// The monitor fires its event with a lock held, and revokes its own question when a segment is accepted, so
-// both directions use the pipeline.
+// The monitor may hold a lock while firing its event, and revokes its own question when a segment is
+// accepted, so both directions use the pipeline.
 class SwitchedZephSegmentNotificationsLogic final
     : public Logic<SwitchedZephSegmentNotificationsLogic, WithPipeline,
                    Requires<IUINotificationQueue, IZEPHMonitor>, Publishes<ISwitchedZephSegmentNotifications>,

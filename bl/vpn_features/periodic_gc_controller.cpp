@@ -1,4 +1,4 @@
-// Creates the host's garbage collector at the first VPN connection, and keeps it.
+// Creates the host's garbage collector at the first VPN connection or on request, and keeps it.
 #include "bl/core/logic.h"
 #include "bl/vpn/vpn_connection.h"
 #include "bl/vpn_features/periodic_gc.h"

@@ -1,4 +1,4 @@
-// Shows promotions of the product: rarely, at most three times each, and not right after logon.
+// Shows promotions of the product rarely, and at most three times each.
 #include "bl/vpn_features/promotions.h"
 
 #include <algorithm>
@@ -49,7 +49,7 @@ constexpr const char* NameOf(Promotion promotion) {
     return promotion == Promotion::IpProtection ? "IpProtection" : "OtherDevicesInstallation";
 }
 
-// Returns zero if the clock was set back.
+// Returns zero for a time in the future.
 Duration Since(DateTime time) {
     const DateTime now = DateTime::Now();
     return now > time ? Duration(now.ticks() - time.ticks()) : Duration::zero();
@@ -163,7 +163,7 @@ private:
         TUVA_TRACE(tracer(), 700) << "Reschedule notification: rc = " << rc;
     }
 
-    // Returns the time since the latest logon, or nothing if no session is active.
+    // Returns the time since the latest logon, or nothing if no active session is found.
     std::optional<Duration> TimeSinceLogon() {
         auto* const system = Find<tuva::ISystemInfoProvider>();
         tuva::vector_t<tuva::ActiveSessionInfo> sessions;
@@ -252,7 +252,7 @@ private:
 
     void OnCompleted(const Callback& callback, result_t result) {
         std::unique_lock lock(generalLock_);
-        // A request that ended before it was revoked must not clear the next one.
+        // The end of an older request must not clear the latest one.
         if (pending_.callback == &callback) pending_ = {};
         lock.unlock();
         if (result == tuva::sOk) {

@@ -1,9 +1,8 @@
-// Provides the states of ad and tracker blocking in the tunnel, with one template for both. While the partner
-// suite is connected, its setting takes precedence and is copied to the product's.
+// Provides the states of ad and tracker blocking in the tunnel, with one template for both. If a connected
+// partner suite supports the setting, its value takes precedence and is copied to the product's.
 //
 // States are computed under `generalLock_`, so that an outdated one can't be stored last. Settings are
-// changed without it, because their subscribers call the connection, which requests the state under its own
-// lock.
+// changed without it, because that notifies other components.
 #include "bl/vpn_features/protection_states.h"
 
 #include <algorithm>

@@ -105,7 +105,7 @@ public:
     }
 
 private:
-    // Returns how many connections in a row the user has ended, including this one.
+    // Returns the new number of successful connections in a row.
     std::uint32_t CountEnding(State before, Reason reason, bool byWakeUp) {
         const std::uint32_t endings = endingsInRow_;
         if (byWakeUp) {
@@ -166,7 +166,7 @@ private:
         return true;
     }
 
-    // Returns the surveys that aren't completed yet.
+    // Returns the surveys that aren't in the completed list.
     std::vector<Survey> FindActualSurveys() {
         InterfacePtr<ipm::IContentArray> contents;
         std::ignore = TUVA_TRY(tracer(), Get<IIpmService>().GetCustomizableContent(

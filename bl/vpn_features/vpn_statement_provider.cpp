@@ -78,7 +78,7 @@ public:
 private:
     static tuva::ITracer* tracer() { return tuva::ModuleTracer(); }
 
-    // Keeps this statement: revoking it would leave no provider until it is accepted again.
+    // Keeps this statement: revoking it would leave none accepted until it is accepted again.
     result_t RevokeOtherStatementsAcceptance(IAgreementsService& agreementsService) const {
         Agreements all;
         for (const VpnProvider vpnProvider : GetSupportedVpnProviders()) {

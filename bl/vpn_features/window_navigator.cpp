@@ -1,5 +1,5 @@
-// Forwards window requests to the user interfaces in order. If there is no user interface, waits about a
-// minute for one. The timer does the waiting, so that it blocks neither a thread nor the shutdown.
+// Forwards window requests to the user interfaces in order. If there is none, waits for one for a limited
+// time. The timer does the waiting, so that it blocks neither a thread nor the shutdown.
 #include "bl/vpn_features/window_navigator.h"
 
 #include <deque>

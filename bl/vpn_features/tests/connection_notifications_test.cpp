@@ -179,7 +179,7 @@ TEST_F(ConnectionNotificationsTest, ShowsBlockedTrafficAfterRevokingOlderBalloon
     restore();
     EXPECT_EQ(Block(false), "");
 
-    // If the tunnel is already restored, no later event would revoke the balloon.
+    // A report that arrives after the tunnel is restored must not show the balloon.
     drop();
     restore();
     EXPECT_EQ(Block(true), "");

@@ -47,7 +47,7 @@ struct ApplicationsTest : vesp::LogicTest {
     tuva::vector_t<vesp::ApplicationInfo> applications;
 };
 
-TEST_F(ApplicationsTest, ListsEachProgramOnceWithoutTheProductsOwn) {
+TEST_F(ApplicationsTest, ListsEachPathOnceExceptTheProductsOwn) {
     machine.files().Write(
         u"C:\\game.exe",
         winapi::MakeImageFile({.version = "1.0.0.0", .values = {{"string.ProductName", "Game"}}}));
@@ -107,7 +107,7 @@ struct ProductInfoTest : vesp::LogicTest {
     const tuva::InterfacePtr<Product> product = tuva::Make<Product>();
 };
 
-TEST_F(ProductInfoTest, NeverReturnsAnotherIdAfterAFailure) {
+TEST_F(ProductInfoTest, LeavesTheIdUnchangedOnFailure) {
     const string16_t id = Id();
     EXPECT_EQ(id.size(), 36);
     EXPECT_THAT(Traces(), HasSubstr("DSN: "));

@@ -10,13 +10,13 @@ namespace vesp {
 struct ApplicationInfo {
     tuva::string16_t path;
     tuva::string16_t productName;  // empty if the file has none
-    bool isSystem = false;         // in the system folder of Windows, or not run by a user
+    bool isSystem = false;         // in the system folder of Windows, or not known to be run by a user
 };
 
 struct IApplicationProvider : tuva::IObject {
     static constexpr tuva::InterfaceId kIid{0xBEA1C874};
-    // Lists each program once, identified and sorted by its case-sensitive path, except the product's own.
-    // Fails if Windows can't list them.
+    // Lists each program once, sorted by path, except the product's own. Paths that differ only in case count
+    // as different programs. Fails if Windows can't list them.
     virtual tuva::result_t GetRunningApplications(tuva::vector_t<ApplicationInfo>& applications) = 0;
 };
 

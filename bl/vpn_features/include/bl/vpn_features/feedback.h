@@ -36,7 +36,8 @@ struct IVpnFeedbackController : tuva::IObject {
     // Counts one use, unless the trigger is already active. Returns 1 if no trigger is active afterwards.
     virtual tuva::result_t IncrementTrigger(VpnFeedbackTrigger trigger) = 0;
     virtual tuva::result_t DecrementTrigger(VpnFeedbackTrigger trigger) = 0;
-    // After either call, requests pause for 30 days. Each trigger gets at most two, none after completion.
+    // After either call, requests pause for 30 days. A trigger gets none after completion or two
+    // cancellations.
     virtual tuva::result_t MarkFeedbackCanceled(VpnFeedbackTrigger trigger) = 0;
     virtual tuva::result_t MarkFeedbackCompleted(VpnFeedbackTrigger trigger) = 0;
 };

@@ -12,7 +12,7 @@ namespace vesp {
 
 struct IVespProductInfoProvider : tuva::IObject {
     static constexpr tuva::InterfaceId kIid{0x082D2BAA};
-    // "00112233-4455-6677-8899-AABBCCDDEEFF", always the same on one machine. Failures leave `id` unchanged.
+    // "00112233-4455-6677-8899-AABBCCDDEEFF", derived from the machine's IDs. Failures leave `id` unchanged.
     virtual tuva::result_t GetInstallationId(tuva::string16_t& id) = 0;
     virtual tuva::result_t CopyInstallationId(tuva::string16_t& id) = 0;  // the same
     virtual tuva::result_t GetProductVersion(tuva::string16_t& version) = 0;

@@ -32,7 +32,7 @@ struct DozadIdorederizSettings {
     bool enabled = false;
     tuva::vector_t<KnownWiFiNetwork> knownNetworks;
     VpnAutoConnectRule newNetworkRule;
-    tuva::vector_t<std::uint32_t> auxNetworks;  // reasons to treat a network as insecure
+    tuva::vector_t<std::uint32_t> auxNetworks;  // reasons (InsecureReason) for which `newNetworkRule` applies
     TUVA_RECORD(DozadIdorederizSettings, ost::HashName("DozadIdorederizSettings"), enabled, knownNetworks,
                 newNetworkRule, auxNetworks)
 };

@@ -6,7 +6,7 @@
 
 namespace vesp {
 
-// "ByDov": the partner suite decides, and does the blocking itself.
+// "ByDov": the partner suite decides, and the tunnel leaves any blocking to it.
 enum class AntiBannerState : std::uint32_t { Enabled = 0, EnabledByDov = 1, Disabled = 2, DisabledByDov = 3 };
 enum class AntiTrackingState : std::uint32_t {
     Enabled = 0,

@@ -36,7 +36,7 @@ struct SurveyMessageBox : ipm::license_notification::MessageBoxSettings {
 struct IUserSurvey : tuva::IObject {
     static constexpr tuva::InterfaceId kIid{0x2138E56B};
     virtual tuva::result_t OnSurveyCompleted() = 0;  // the survey is never shown again
-    virtual tuva::result_t OnSurveyDeclined() = 0;   // shown again later, at most five times
+    virtual tuva::result_t OnSurveyDeclined() = 0;   // the survey may be shown again later
 };
 
 }  // namespace bl::vpn_features

@@ -1,5 +1,5 @@
-// Statements of the VPN providers. Accepting one selects its provider, if that is for sale. The module also
-// connects if none is accepted.
+// Statements of the VPN providers. Accepting one selects its provider, if that is for sale. The VPN can
+// connect even if none is accepted.
 #pragma once
 
 #include "tuva/events.h"
