@@ -80,7 +80,7 @@ void StartAndStop(benchmark::State& state) {
 }
 BENCHMARK(StartAndStop)->MeasureProcessCPUTime()->UseRealTime()->Unit(benchmark::kMillisecond);
 
-// Begins an hour after the start, when all delayed work has run.
+// Begins an hour after the start, to leave out delayed startup work.
 void Idle(benchmark::State& state) {
     UsedMachine used;
     Service service(used.world);

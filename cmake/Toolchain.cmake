@@ -19,7 +19,7 @@ set(VESP_FLAGS -std=c++20 -fPIC -pthread -fvisibility=hidden -fvisibility-inline
                -Wno-deprecated-declarations)
 if(VESP_SANITIZE STREQUAL address)
   # The undefined-behavior checks for pointers are off: they double the code size, and the address sanitizer
-  # finds nearly all of the same errors.
+  # also finds invalid accesses.
   set(sanitize -fsanitize=address,undefined -fno-sanitize=vptr,null,alignment,object-size,pointer-overflow,function)
 elseif(VESP_SANITIZE)
   set(sanitize -fsanitize=${VESP_SANITIZE})

@@ -1,4 +1,4 @@
-// Precompiled for all sources. Add only headers that don't change.
+// Precompiled for most sources. Add only headers that don't change.
 
 #include <algorithm>
 #include <array>

@@ -1,5 +1,6 @@
 // Serialized records contain their type ID, the length of the rest, and their members in order: little-endian
-// numbers, strings and vectors after their counts, and held records, with the type ID 0 for none.
+// numbers, strings and vectors after their counts, embedded records without ID and length, and held records,
+// with the type ID 0 for none.
 #include "ostrel/blob.h"
 
 #include <bit>

@@ -38,7 +38,7 @@ std::unique_ptr<httplib::Server> MakeServer(const std::vector<Certificate>& chai
 }
 
 // The library creates its tables at the first request. The thread sanitizer doesn't see the lock around this,
-// so send a request before there are other threads.
+// so send a request before other threads do.
 void AnswerFirstRequest() {
     httplib::Server server;
     const int port = server.bind_to_any_port("127.0.0.1");

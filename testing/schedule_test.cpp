@@ -60,7 +60,7 @@ void ScheduleTest::Restart() {
 
 void ScheduleTest::Settle() {
     if (!counting_) return LogicTest::Settle();
-    // Schedules start only here, when the test has registered the logics that receive them.
+    // Enable schedules only now, when the test has registered the logics that receive them.
     std::ignore = Get<product_platform::IScheduler>();
     framework->EnableSchedules(!stopping);
     // A task may set a schedule that is due, and the schedule may push a task.

@@ -33,7 +33,7 @@ void FillValue(const FieldInfo& field, void* value, int depth) {
     }
 }
 
-// Changes every field from its default value.
+// Changes the fields from their default values.
 void FillFields(Serializable& record, const RecordInfo& info, int depth = 0) {
     for (const FieldInfo& field : info.fields) {
         void* value = field.In(record);

@@ -31,7 +31,7 @@ inline constexpr error_t eBufferTooSmall{0x80000044};
 inline constexpr error_t eInvalidArgument{0x80000046};
 inline constexpr error_t eNotMatched{0x8000004A};
 inline constexpr error_t eUnspecifiedError{0x8000004B};
-inline constexpr error_t eNothingFound{0x8000004C};  // no such record type, text, or node of a profile
+inline constexpr error_t eNothingFound{0x8000004C};
 inline constexpr error_t eOperationCancelled{0x80000051};
 inline constexpr error_t eInvalidSize{0x8000005C};
 inline constexpr error_t eInvalidType{0x8000005D};
@@ -39,7 +39,7 @@ inline constexpr error_t eNotReady{0x80000063};
 inline constexpr error_t eProhibited{0x80000066};
 
 inline constexpr error_t eOtherRecordType{0x800000C0};
-inline constexpr error_t eInvalidObject{0x800000C2};  // the object is closed, or not completed
+inline constexpr error_t eInvalidObject{0x800000C2};  // such as a closed object
 inline constexpr error_t eNotFound{0x800000C5};
 inline constexpr error_t eNoOwner{0x800000C7};
 inline constexpr error_t eAlreadyExists{0x800000D1};
@@ -47,8 +47,8 @@ inline constexpr error_t eNoFunctionTable{0x80000100};
 inline constexpr error_t ePropertyNotSet{0x80000180};
 inline constexpr error_t eNoSuchProperty{0x80000188};
 inline constexpr error_t eKeyNotFound{0x8000D002};  // registry key or value
-inline constexpr error_t eNotHandled{0x80027001};   // no receiver answered
-inline constexpr error_t eBadRange{0x80064001};     // invalid range in a string, or string too long
+inline constexpr error_t eNotHandled{0x80027001};
+inline constexpr error_t eBadRange{0x80064001};  // invalid range in a string, or string too long
 
 }  // namespace ost
 

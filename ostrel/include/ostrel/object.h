@@ -24,7 +24,7 @@ enum class PropertyId : std::uint32_t {
     ProductConfiguration = 0x23201000,  // void*, set by the host
     ProductReserved = 0x23201001,       // void*
     // Task manager
-    UiArguments = 0x2090100C,  // std::u16string: command line for a UI client
+    UiArguments = 0x2090100C,  // std::u16string: arguments for a UI client
 };
 
 using MessageProcedure = error_t (*)(Object& receiver, const Message& message);
@@ -52,7 +52,7 @@ public:
     virtual error_t Subscribe(MessageClass messageClass, bool decides, Object& receiver) = 0;
     virtual error_t Unsubscribe(MessageClass messageClass, Object& receiver) = 0;
 
-    virtual ObjectBase* Implementation() = 0;  // null for the host's own objects
+    virtual ObjectBase* Implementation() = 0;  // null for the root, the task manager, and closed objects
 
 protected:
     ~Object() = default;

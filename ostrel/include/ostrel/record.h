@@ -31,7 +31,7 @@ public:
     virtual bool isBasedOn(TypeId id) const = 0;
     // Copies the members that both records have. `strict` accepts only sources based on this record's type.
     virtual error_t Assign(const Serializable& source, bool strict, bool checkOnly = false) = 0;
-    virtual std::uint32_t GetSize() const = 0;  // as counted by the framework
+    virtual std::uint32_t GetSize() const = 0;  // as counted by the framework, if known
     virtual void Reset() = 0;                   // restores the defaults; some records reset less
     virtual std::unique_ptr<Serializable> Clone() const = 0;
     virtual const RecordInfo& GetInfo() const = 0;

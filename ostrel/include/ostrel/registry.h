@@ -81,8 +81,8 @@ error_t ReadElements(const FieldInfo& field, void* vector, const RegistryKey& ke
 error_t ReadProfile(cProfileEx& profile, const RegistryKey& key);
 void WriteProfile(const cProfileEx& profile, RegistryKey& parent);
 
-// Creates the registry of a settings file, in the layout that all versions of the product read: the key of a
-// profile contains the fields of its configuration, "type", and "profiles". `version` is like "21.26".
+// Creates the registry of a settings file, in the layout that imports and upgrades read: the key of a profile
+// contains the fields of its configuration, "type", and "profiles". `version` is like "21.26".
 RegistryKey MakeSettingsRegistry(const cProfileEx& product, std::u16string_view version,
                                  std::u16string_view productType);
 

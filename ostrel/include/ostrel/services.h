@@ -71,7 +71,8 @@ struct ICallerSecurityContextSource : tuva::IObject {
         tuva::InterfacePtr<huxwend_common::authentication::IAuthenticationToken>& token) = 0;
 };
 
-// Can read and change all records of profiles that are sent to or received from a user interface.
+// Can read and change the records that a user interface exchanges through GetProfileInfo, SetProfileInfo, and
+// CloneProfile.
 struct IOstrelUiProfileHook : tuva::IObject {
     static constexpr tuva::InterfaceId kIid{0xBFA0972C};
     virtual tuva::result_t OnProfileToUi(std::string_view profile, Serializable& node) = 0;

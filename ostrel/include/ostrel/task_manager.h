@@ -37,10 +37,10 @@ enum class CustomizeReason : std::uint32_t {
     Profile = 7,  // a whole profile, before it is stored
 };
 
-// The low 32 bits are the Windows session. All ones means every session.
+// The low 32 bits are the session. All ones means every session.
 using GuiId = std::uint64_t;
 inline constexpr GuiId kAllGuis = ~GuiId{0};
-inline constexpr GuiId kChooseGui = ~GuiId{1};  // the product logic chooses one
+inline constexpr GuiId kChooseGui = ~GuiId{1};  // the product logic may choose one
 
 // Schedules are identified by message class and ID. Unknown ones return 0x800000C5.
 class ITaskScheduler {
@@ -102,7 +102,7 @@ public:
     virtual error_t GetTaskInfo(std::uint32_t taskId, Serializable& record) = 0;
     virtual error_t SetTaskInfo(std::uint32_t taskId, const Serializable& record) = 0;
 
-    // Returns sDecided if the product logic or a client answered in the record, or else 0x80027001.
+    // Returns sDecided if the product logic or a client answered in the record, or else a failure.
     virtual error_t AskAction(std::uint32_t task, ActionId id, Serializable* record) = 0;
 
     virtual error_t RegisterClient(Object& client) = 0;

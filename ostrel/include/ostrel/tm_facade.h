@@ -48,7 +48,7 @@ struct IOstrelTmFacade : IOstrelMessageReceiver {
     virtual tuva::result_t UnregisterTmMessageHandlers(std::span<const TmMessageSubscription> subscriptions,
                                                        IOstrelMessageHandler* handler) = 0;
     virtual tuva::result_t RegisterClient() = 0;
-    // Reports that the client stops normally. User interfaces that stop without this call are restarted.
+    // Reports that the client stops normally, so that it isn't restarted.
     virtual tuva::result_t UnregisterClient() = 0;
 
     virtual tuva::result_t GetProfileInfo(std::string_view profile, Blob& info) = 0;
@@ -96,7 +96,7 @@ struct IOstrelTmRemoteUiFacadeFactory : tuva::IObject {
     static constexpr tuva::InterfaceId kIid{0x07F616C9};
     virtual tuva::result_t CreateTmFacade(tuva::InterfacePtr<IOstrelTmFacade>& facade) = 0;
 };
-// For a process of the user interface, which is restarted if it crashes. A session can have only one.
+// For a process of the user interface. A session can have only one.
 struct IOstrelTmUiFacadeFactory : tuva::IObject {
     static constexpr tuva::InterfaceId kIid{0x7D3D1FEB};
     virtual tuva::result_t CreateTmFacade(std::uint32_t processId,
@@ -124,7 +124,7 @@ struct IOstrelMessageReceiverFactory : tuva::IObject {
 
 // --- Security checks for clients ----------------------------------------------------------------------
 
-// Checks calls of user interfaces, and refuses them with 1 or a failure. Without it, all calls are allowed.
+// Checks these calls of user interfaces, and refuses them with 1 or a failure. Without it, they are allowed.
 struct IOstrelTmFacadeSecurityController : tuva::IObject {
     static constexpr tuva::InterfaceId kIid{0xE4F86DBE};
     virtual tuva::result_t IsSetProfileInfoApproved(std::string_view profile, const Serializable& info) = 0;

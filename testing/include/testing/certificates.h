@@ -1,4 +1,4 @@
-// Certificates with their keys, valid by the current machine's clock.
+// Certificates with their keys, dated by the current machine's clock.
 #pragma once
 
 #include <chrono>
@@ -21,7 +21,7 @@ struct CertificateTerms {
 class Certificate {
 public:
     static Certificate MakeRoot(const std::string& name = "Test root");
-    // `name` is a host name or an address.
+    // For a server, `name` is its host name or address.
     Certificate Issue(const std::string& name, const CertificateTerms& terms = {}) const;
 
     void Trust() const;  // as a root of the machine

@@ -1,4 +1,4 @@
-// A fake that only records requests.
+// A fake that records requests.
 #pragma once
 
 #include <atomic>

@@ -1,4 +1,4 @@
-// A month in which no server responds.
+// A month in which no HTTP server responds.
 #include "story.h"
 #include "winapi/machine/clock.h"
 #include "winapi/machine/files.h"

@@ -1,4 +1,4 @@
-// The story of one user's days with the product. Each test plays it in its own way.
+// The story of one user's days with the product, and a fixture for tests that play it.
 #pragma once
 
 #include <fstream>

@@ -1,5 +1,5 @@
-// Settings of the profile "Product". Members named "value" and "text" are only stored, for other parts of the
-// framework. The numbers in their names have no meaning.
+// Settings of the profile "Product". Members named "value" and "text" are for other parts of the framework.
+// The numbers in their names have no meaning.
 #pragma once
 
 #include "ostrel/records/config.h"
@@ -89,7 +89,7 @@ struct SettingsFlagTable : Record<SettingsFlagTable, 0x224F00, 48> {
 struct cBLSettingsBase : Record<cBLSettingsBase, 0x220400, 564, TaskSettings> {
     std::uint32_t autoStart = 1;
     std::uint32_t selfProtection = 1;
-    std::uint32_t selfProtectionOff = 0;  // always the opposite of selfProtection
+    std::uint32_t selfProtectionOff = 0;  // the opposite of selfProtection
     std::uint32_t value60 = 0, value64 = 0;
     std::uint32_t m_bEnableDumpWriting = 1;
     std::uint32_t value72 = 100, value76 = 1, value80 = 30, value84 = 0, value88 = 1024, value92 = 0,

@@ -9,7 +9,7 @@ namespace ost {
 class Object;
 
 struct cProfileBase : Record<cProfileBase, 0x160C00, 92> {
-    // Resets only the type, name, and state.
+    // Resets only the strings and the state.
     void Reset() override;
 
     std::int32_t taskId = -1;  // ID of the running task
@@ -17,7 +17,7 @@ struct cProfileBase : Record<cProfileBase, 0x160C00, 92> {
     String name;               // "Updater"
     String reserved36;
     std::int32_t kind = -1;
-    std::uint32_t persistent = 0;  // runs until it is disabled
+    std::uint32_t persistent = 0;  // meant to run while it is enabled
     std::uint32_t temporary = 0;
     std::uint32_t reserved60 = 0;
     std::uint32_t result = 0;  // of the last run

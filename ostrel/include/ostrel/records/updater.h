@@ -35,7 +35,7 @@ struct UpdateSourceRecord : Record<UpdateSourceRecord, HashName("UpdateSourceRec
 };
 
 struct UpdaterTaskSettings : Record<UpdaterTaskSettings, 0x2F6AAC48, 128, TaskSettings> {
-    void Reset() override {}  // these settings are never reset
+    void Reset() override {}  // keeps the settings
 
     tuva::vector_t<UpdateSourceRecord> sources;
     bool lowIoMode2 = false;

@@ -7,7 +7,7 @@ namespace {
 using namespace std::chrono_literals;
 
 struct StopTest : StoryTest {
-    // Lets the last command continue for this number of traces, or until it has finished.
+    // Lets the last command continue for about this number of traces, or until it has finished.
     void GoOn(int traces) {
         const auto reached = std::make_shared<std::atomic<bool>>(false);
         machine.Before("GetSystemTimeAsFileTime", [reached] { *reached = true; }, traces);
