@@ -70,7 +70,7 @@ struct FileStore {
     // backslashes.
     std::u16string Full(std::u16string_view path) const;
     LocatedFile Locate(std::u16string_view path) const;
-    // Needed because native code may change a folder too fast for its timestamp to show it.
+    // Needed because a folder may change too fast for its timestamp to show it.
     void ForgetNames() { names_ = {}; }
 
     std::optional<FileFacts> Facts(const Path& native, bool followLink = false);

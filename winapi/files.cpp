@@ -389,7 +389,7 @@ DWORD RefusesDeletion(const FileHandle& file) {
     if (!file.folder) return facts->attributes & FILE_ATTRIBUTE_READONLY ? ERROR_ACCESS_DENIED : 0;
     const bool isDrive = native.parent_path() == disk.root;
     if (isDrive) return ERROR_ACCESS_DENIED;
-    std::error_code ignored;  // on an error, the removal fails, too
+    std::error_code ignored;  // a folder that can't be read counts as not empty
     return facts->isLink() || fs::is_empty(native, ignored) ? 0 : ERROR_DIR_NOT_EMPTY;
 }
 

@@ -131,7 +131,7 @@ struct Thread : Waitable {
 
 // State of the calling thread. Reset for every new machine.
 struct ThreadState {
-    // Whether this layer started the thread, and so catches ProcessEnded. Other threads, such as a test's,
+    // Whether StartThread started the thread, and so catches ProcessEnded. Other threads, such as a test's,
     // continue after the end of their process to clean up.
     bool canEnd = false;
     std::uint64_t machine = 0;
@@ -161,8 +161,8 @@ public:
 
     std::mutex& mutex() { return mutex_; }
 
-    // Waits until `ready` returns true. Returns false on timeout. Throws ProcessEnded if the thread `IsOver`.
-    // `lock` holds the scheduler's mutex.
+    // Waits until `ready` returns true. Returns false on timeout. Throws ProcessEnded if the thread `IsOver`
+    // while waiting. `lock` holds the scheduler's mutex.
     bool WaitUntil(std::unique_lock<std::mutex>& lock, std::optional<Ticks100ns> timeout,
                    const std::function<bool()>& ready);
     void WakeReady();  // call after a change, with the lock held
@@ -226,7 +226,7 @@ struct NamedObjects {
     std::vector<std::u16string> atoms;
 };
 
-// The threads that this layer started.
+// The threads that StartThread started.
 class ThreadPark {
 public:
     void Start(std::shared_ptr<Thread> thread, std::function<void()> run);
@@ -277,9 +277,9 @@ struct Machine::Parts {
 
 Machine::Parts& Parts();
 
-// Windows functions begin with one of these. Both count the call, run what a test put before it, and return
-// the error to fail with, or 0. `Enter` also throws ProcessEnded if the thread `IsOver`, so functions that
-// destructors call use `EnterClosing`.
+// Most Windows functions begin with one of these. Both count the call, run what a test put before it, and
+// return the error to fail with, or 0. `Enter` also throws ProcessEnded if the thread `IsOver`, so functions
+// that destructors call use `EnterClosing`.
 DWORD Enter(const char* function, std::u16string_view about = {});
 DWORD EnterClosing(const char* function);
 // Like `EnterClosing`, but can also limit the transferred bytes.
@@ -348,7 +348,7 @@ std::shared_ptr<Thread> StartThread(std::shared_ptr<Process> process, std::funct
 bool EndProcess(Process& process, DWORD exitCode);
 // Ends the service process, including the calling thread.
 [[noreturn]] void EndServiceProcess(DWORD exitCode);
-// Ends all processes except the service, and waits until their threads have ended.
+// Ends all processes except the service. Waits for their threads, but not for those of the calling process.
 void EndPrograms();
 
 std::shared_ptr<ProcessStore> MakeProcessStore(Clock& clock);

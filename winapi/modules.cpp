@@ -26,7 +26,7 @@ constexpr char16_t kOpenSsl[] = u"crypto_ssl_1_1.dll";
 struct Module {
     std::u16string path;
     std::vector<Export> exports;
-    int loads = 0;   // by the product
+    int loads = 0;   // by the product, except as data
     int loaded = 0;  // current references
     bool needsFile = false;
     ImageFile image;  // as it was when loaded

@@ -140,7 +140,7 @@ ProgramRoutine FindRoutine(const std::u16string& path) {
     };
 }
 
-// An uncaught exception ends only the program that threw it.
+// An exception from `run` ends only that program.
 DWORD RunProgram(const ProgramRoutine& run, const Program& program) {
     constexpr DWORD kUncaught = 0xE06D7363;
     try {

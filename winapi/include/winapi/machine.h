@@ -78,7 +78,7 @@ public:
 
     // Marks the product's process as ended: PerProcess values are computed again.
     void EndOwnProcess();
-    // Ends the product's process and all programs, logs off all users, drops named objects, runs delayed file
+    // Calls `EndOwnProcess`, ends all programs, drops named objects, logs off all users, runs delayed file
     // moves, applies an installed build of Windows, and restarts the uptime.
     void Reboot();
 

@@ -15,7 +15,7 @@ namespace winapi {
 
 using Ticks100ns = std::chrono::duration<std::int64_t, std::ratio<1, 10'000'000>>;
 
-// System time and uptime. All timeouts of this layer count uptime.
+// System time and uptime. All timeouts of Windows functions count uptime.
 class Clock {
 public:
     explicit Clock(ClockMode mode);

@@ -1,4 +1,4 @@
-// Notices for the machine's user about events that make no call fail, such as a damaged file.
+// Notices for the machine's user, such as reports of damaged files.
 #pragma once
 
 #include <functional>
@@ -8,7 +8,7 @@ namespace winapi {
 
 enum class NoticeKind { Complaint, News };
 
-// Sends one plain sentence, from any thread. Kept until there is a listener.
+// Sends a line of plain text, from any thread. Kept until there is a listener.
 void Notice(std::string line, NoticeKind kind = NoticeKind::Complaint);
 
 // Only the newest listener receives notices, one at a time.

@@ -20,9 +20,9 @@ struct RaisedException {
     std::vector<std::uintptr_t> arguments;
 };
 
-// Thrown by calls that end the service process, and by most Windows calls on other threads of an ended
-// process if this layer started them. Only the thread's start routine should catch it, so it isn't a
-// std::exception.
+// Thrown by calls that end the service process, and by most Windows calls on threads of an ended process if
+// CreateProcess or _beginthreadex started them. Only the thread's start routine should catch it, so it isn't
+// a std::exception.
 struct ProcessEnded {};
 
 // A started program, and how it was started.
@@ -70,7 +70,7 @@ public:
     void SetWaitChain(DWORD threadId, std::vector<WAITCHAIN_NODE_INFO> nodes, bool isCycle);
 
     void OnException(std::function<void(const RaisedException&)> handler);
-    // Calls `handler` when the service process ends itself. Without one, the real process ends.
+    // Calls `handler` when a Windows call ends the service process. Without one, the real process ends.
     void OnServiceEnd(std::function<void(DWORD exitCode)> handler);
 
     ProcessStore& store() { return *store_; }
