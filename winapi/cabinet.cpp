@@ -169,7 +169,7 @@ private:
         return notify_(fdintCLOSE_FILE_INFO, &about) == TRUE ? FDIERROR_NONE : FDIERROR_USER_ABORT;
     }
 
-    // The library rejects files from an earlier cabinet before it opens a target, so none is needed.
+    // The library rejects files that need an earlier cabinet before it opens a target, so none is needed.
     bool IsPartial(const mscabd_cabinet& cabinet, mscabd_file& file) {
         return cabinet.prevname && file.folder == cabinet.folders && Extract(file, -1) == FDIERROR_MDI_FAIL;
     }

@@ -195,7 +195,7 @@ ULONG LsaNtStatusToWinError(NTSTATUS status) {
 
 namespace {
 
-// Returns the end of the entries, or null if they exceed the list.
+// Returns the end of the entries, or null if the list is invalid.
 const BYTE* EndOfEntries(const ACL& acl) {
     const auto* at = reinterpret_cast<const BYTE*>(&acl + 1);
     const auto* const end = reinterpret_cast<const BYTE*>(&acl) + acl.AclSize;

@@ -21,7 +21,7 @@ std::string Hex(std::span<const BYTE> bytes) {
     return text;
 }
 
-// XML can't contain control characters.
+// XML can't contain most control characters.
 std::u16string NameOf(std::string_view ssid) {
     std::u16string name = ToUtf16(ssid);
     std::ranges::replace_if(name, [](char16_t unit) { return unit < u' '; }, u'\xFFFD');

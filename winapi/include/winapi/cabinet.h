@@ -37,7 +37,7 @@ using PFNSEEK = LONG (*)(INT_PTR file, LONG distance, int origin);
 
 enum FDINOTIFICATIONTYPE {
     fdintCABINET_INFO = 0,     // 0 continues, -1 aborts
-    fdintPARTIAL_FILE = 1,     // the file begins in an earlier cabinet and is skipped
+    fdintPARTIAL_FILE = 1,     // the file needs an earlier cabinet and is skipped
     fdintCOPY_FILE = 2,        // 0 skips the file, -1 aborts, any other result is the open target
     fdintCLOSE_FILE_INFO = 3,  // the target is complete; close it and return TRUE to continue
     fdintNEXT_CABINET = 4,     // the file may continue in the next cabinet; FDICopy fails in any case

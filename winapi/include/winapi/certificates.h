@@ -1,6 +1,6 @@
-// Certificates, chains and stores. Each system store is a registry key; those of the machine are in
-// HKLM\SOFTWARE\Microsoft\SystemCertificates. The value "LocalizedName" is the displayed name. Trusted roots
-// are set through machine/certificates.h.
+// Certificates, chains and stores. Each system store is a registry key, such as
+// HKLM\SOFTWARE\Microsoft\SystemCertificates\MY. Its value "LocalizedName" is the displayed name. Trusted
+// roots are set through machine/certificates.h.
 #pragma once
 
 #include "winapi/types.h"
@@ -96,7 +96,7 @@ struct CERT_CHAIN_ELEMENT {
 };
 struct CERT_SIMPLE_CHAIN {
     DWORD cElement;
-    const CERT_CHAIN_ELEMENT* const* rgpElement;  // from the certificate up to the root
+    const CERT_CHAIN_ELEMENT* const* rgpElement;  // from the certificate toward the root
 };
 struct CERT_CHAIN_CONTEXT {
     struct {

@@ -14,7 +14,7 @@ struct HTTPAPI_VERSION {
 inline constexpr HTTPAPI_VERSION HTTPAPI_VERSION_1{1, 0};
 inline constexpr ULONG HTTP_INITIALIZE_CONFIG = 2;
 
-// The functions below work only between these two calls, which can be nested.
+// Reservations can be changed only between these two calls, which can be nested.
 ULONG HttpInitialize(HTTPAPI_VERSION version, ULONG flags, void* reserved);
 ULONG HttpTerminate(ULONG flags, void* reserved);
 

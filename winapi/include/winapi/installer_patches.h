@@ -36,7 +36,7 @@ UINT MsiRecordGetStringW(MSIHANDLE record, UINT field, WCHAR* buffer, DWORD* siz
 UINT MsiRecordSetStringW(MSIHANDLE record, UINT field, const WCHAR* value);
 // Formats a record as "1: first 2: second ".
 UINT MsiFormatRecordW(MSIHANDLE installation, MSIHANDLE record, WCHAR* buffer, DWORD* size);
-// Returns why this thread's last package or view failed to open. Null if it opened, or if called again.
+// Returns why this thread's last package or view failed to open, or null. Returns each reason only once.
 MSIHANDLE MsiGetLastErrorRecord();
 
 // A number in place of the `mode` pointer. Only this mode, which reads patches, is supported.
@@ -56,7 +56,7 @@ UINT MsiViewFetch(MSIHANDLE view, MSIHANDLE* record);  // returns 259 after the 
 
 // Lists patches in the order of installation. Returns 259 after the last one.
 UINT MsiEnumPatchesW(const WCHAR* productCode, DWORD index, WCHAR* patchCode, WCHAR* transforms, DWORD* size);
-// Supports only "LocalPackage", the installer's copy. Returns 1605 if the patch isn't installed.
+// Supports only "LocalPackage", the installer's copy. Returns 1605 for unknown patches.
 UINT MsiGetPatchInfoW(const WCHAR* patchCode, const WCHAR* property, WCHAR* buffer, DWORD* size);
 // Applies the patch to the installed products that its rows name, even if a test injects 1641, 3010 or 3011.
 inline constexpr int INSTALLTYPE_DEFAULT = 0;
