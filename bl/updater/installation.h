@@ -39,7 +39,7 @@ struct Installation {
     std::uint32_t productTier = 0;  // this product has no tiers
 };
 
-// Names of processor architectures in filters from servers. The module always counts as built for "i386".
+// Names of processor architectures in filters. The module always counts as built for "i386".
 std::u16string_view GetSystemArchitecture();  // throws for unknown processors
 inline constexpr std::u16string_view kProductArchitecture = u"i386";
 

@@ -40,7 +40,7 @@ std::uint32_t StatusOf(std::u16string_view actions) {
            (has(u"restart_service_silent") ? kSilent : 0u) | (has(u"restart_os") ? kOs : 0u);
 }
 
-// Limits the server's delay, so that neither the sum nor the scheduler's finer units overflow.
+// Limits the server's delay, so that the sum doesn't overflow.
 DateTime AfterWholeSeconds(DateTime now, std::uint64_t delay) {
     constexpr std::uint64_t kCentury = std::chrono::seconds(std::chrono::years(100)).count();
     return DateTime(now.ticks() + std::min(delay / DateTime::kPerSecond, kCentury) * DateTime::kPerSecond);

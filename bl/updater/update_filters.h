@@ -11,7 +11,7 @@ namespace bl::updater {
 
 void AppendFilter(tuva::string16_t& filters, std::u16string_view key, std::u16string_view value);
 
-// Describes this installation. Throws if the environment or the system can't be queried.
+// Describes this installation. Throws if the host has no environment, or the system can't be queried.
 tuva::string16_t BuildUpdateFilters(tuva::IServiceLocator& locator, tuva::ITracer* tracer);
 
 tuva::string16_t GetOsFilterName(const tuva::sys_info::OsInfo& os);  // "Win-7", "Win-1000-W-0"

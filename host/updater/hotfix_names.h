@@ -1,4 +1,4 @@
-// The hotfix names that the module stores: active ones, and those that wait for the next reboot.
+// The hotfix names that the module stores: those active now, and those active after the next reboot.
 #pragma once
 
 #include "bl/core/persistent_param.h"

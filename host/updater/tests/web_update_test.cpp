@@ -1,4 +1,4 @@
-// Tests updates from servers, with signatures by the program openssl.
+// Tests updates from servers, and the services for patches.
 #include "pieces.h"
 #include "testing/loopback_server.h"
 #include "tuva/base64.h"

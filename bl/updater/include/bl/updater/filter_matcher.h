@@ -24,7 +24,7 @@ struct Installation;
 // Returns std::nullopt if the condition can't be decided.
 using FilterFunction = std::function<std::optional<bool>(std::u16string_view text)>;
 
-// Named filters. Create a matcher for each request, so that its facts are current.
+// Checks named filters, and the targeting rules of patches.
 class FilterMatcher {
 public:
     // Throws if the host has no environment. If `states` is null, filters on product states never match.

@@ -53,7 +53,7 @@ struct IUpdateFilters : tuva::IObject {
 
 struct ITaskUpdateCategories : tuva::IObject {
     static constexpr tuva::InterfaceId kIid{0x4CBA3126};
-    // Returns the categories in the profile's text "components", in upper case.
+    // Returns the accepted categories in the profile's text "components", in upper case.
     virtual tuva::result_t GetCategories(std::string_view profile, UpdateCategories& categories) = 0;
 };
 
