@@ -1,5 +1,5 @@
 // Suppresses tasks on paid connections if the user wants that. If the bases become outdated, asks whether to
-// update them anyway, until the user declines.
+// update them anyway.
 #include "bl/network/cost_aware_networking.h"
 
 #include "bl/core/lifecycle.h"

@@ -331,7 +331,7 @@ private:
     const std::shared_ptr<const Event> terminate_;
     std::atomic<bool> eventsRefused_ = false;  // without events, always reports being online
 
-    // Set only once, under `lock_`:
+    // Initialized under `lock_`, then constant:
     Event run_, recheck_;
     const InterfacePtr<Recheck> onTimer_ = tuva::Make<Recheck>(tracer(), recheck_);
     InterfacePtr<tuva::ITimer> timer_;

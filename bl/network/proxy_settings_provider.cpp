@@ -188,7 +188,7 @@ result_t ProxySettingsProvider::OnSessionChange(std::uint8_t code, std::uint64_t
     return code == tuva::kSessionLogon ? InvalidateProxyDetectorCache() : tuva::sOk;
 }
 
-// Usually, the first report is only the state at the start, not a change.
+// Ignores the first report: it may only be the state at the start.
 result_t ProxySettingsProvider::OnNetworkStateChanged(NetworkState state) {
     const bool cameBack = networkStateSeen_.exchange(true) && state == NetworkState::Connected;
     return cameBack ? InvalidateProxyDetectorCache() : tuva::sOk;

@@ -1,5 +1,5 @@
 // Private data folders for the users' web views. Users can change the folders above, and the service deletes
-// and creates folders with its own rights. So it first makes sure that the path contains no links.
+// and creates folders with its own rights. So it first makes sure that no folder above is a link.
 #include <unordered_map>
 
 #include "bl/core/lifecycle.h"

@@ -9,8 +9,9 @@ namespace product_platform {
 struct IWebViewProtection : tuva::IObject {
     static constexpr tuva::InterfaceId kIid{0xA0CBAB24};
     // Returns a folder that only the user, administrators and the system can open. It is empty at first,
-    // except for files in use, and removed when the user interface disconnects. Returns 0x8000004C if the
-    // thread isn't impersonating, and 0x80000045 if the path contains a link or another user's folder.
+    // except for files that can't be deleted, and removed when the user interface disconnects. Returns
+    // 0x8000004C if the thread isn't impersonating, and 0x80000045 if a folder above is a link or another
+    // user's folder can't be replaced.
     virtual tuva::result_t GetWebViewFolder(tuva::string16_t& path) = 0;
 };
 

@@ -56,7 +56,7 @@ result_t GetFullPath(std::u16string_view path, string16_t& full);
 string16_t GetFullPath(std::u16string_view path);  // throws SystemException
 // Returns a folder by its number (CSIDL), for the token's user or else the caller. Throws on failure.
 string16_t GetFolderPath(int folder, winapi::HANDLE token = {});
-// Returns the CSIDL of a FOLDERID. Throws 0x8000004C for folders that the product doesn't use.
+// Returns the CSIDL of a FOLDERID. Throws 0x8000004C for unknown folders.
 int FolderNumberFromKnownFolder(const winapi::GUID& folder);
 // Returns a folder for the caller. Uses the CSIDL on older systems. Throws on failure.
 string16_t GetKnownFolderPath(const winapi::GUID& folder);

@@ -32,7 +32,7 @@ public:
 
     // An empty name means the default value. Returns 0x8000005D for other types.
     result_t QueryString(std::u16string_view name, string16_t& text, bool expand = false) const;
-    // Also accepts other values of 4 bytes. Text counts as its leading number, or 0 without one.
+    // Also accepts REG_BINARY of 4 bytes. REG_SZ counts as its leading number, or 0 without one.
     result_t QueryDword(std::u16string_view name, std::uint32_t& number) const;
 
     winapi::HKEY get() const { return key_; }
