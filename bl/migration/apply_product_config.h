@@ -15,8 +15,8 @@ struct EntitiesToSkip {
 namespace tuva_settings_operations {
 
 // Traces refused entries, and applies the others. Returns the first failure to store an entry. Stops early,
-// and returns the reason, if a service is missing or an entry can't be read. Throws if a task's profile can't
-// be changed.
+// and returns the reason, if a service is missing or an entry can't be read. Throws if the change of a task
+// can't be started.
 tuva::result_t ApplyProductConfig(tuva::IServiceLocator& sl, IProductConfig& productConfig,
                                   const EntitiesToSkip& tuvaEntitiesToSkip,
                                   const std::set<ost::String>& upgradedOstrelProfiles);

@@ -22,7 +22,7 @@ public:
     using IndexedTree::IndexedTree;
 
     static constexpr std::uint32_t kRange = 0xF0000000;  // bits of an ID that select its range
-    // Returns the ID after the highest one in the range or, if that is the last, a free one.
+    // Returns a free ID in the range of `base`: if possible, the one after the highest.
     std::uint32_t NextFreeResourceId(std::uint32_t base);
 
 private:

@@ -47,8 +47,8 @@ public:
         std::ignore = Subscribe<IAcceptanceFactChangedEvent>();
     }
 
-    // Does nothing, but the logic must exist in every run: if the file missed a revocation, the next refresh
-    // would undo it.
+    // Ensures that the logic exists in every run: if the file missed a revocation, the next refresh would
+    // undo it.
     result_t OnProductReady() override { return sOk; }
 
     result_t OnPostInstall(InstallReason) override { return SaveRestorableSettings(); }

@@ -9,8 +9,8 @@ namespace bl::upgrade {
 
 // --- Users
 
-// Creates default settings for each user of the old profile, because the copy fills in only existing users.
-// Returns 3 if either profile has no settings for users.
+// Creates default settings for users that only the old profile has, because the copy fills in only existing
+// users. Returns 3 if either profile has no settings for users.
 ost::error_t ImportOldUserNames(tuva::IServiceLocator& locator, const ost::String& profileName,
                                 UpgradeContext& old, ost::cProfileEx& root);
 ost::error_t CreateDefaultUserSettings(tuva::IServiceLocator& locator, const ost::String& profileName,
