@@ -1,4 +1,4 @@
-// Factory functions for the objects that the host creates from this folder.
+// Factory functions for objects of the older framework.
 #pragma once
 
 #include "ostrel/task_manager.h"

@@ -1,4 +1,4 @@
-// Delivers the older framework's messages to a client in another process.
+// Delivers the older framework's messages to a client's handlers.
 #pragma once
 
 #include <map>

@@ -26,7 +26,7 @@ result_t CurrentResult(tuva::ITracer* tracer) noexcept {
 
 }  // namespace
 
-// Counts a running creation, so that the stop can wait for it. Throws once the stop has begun.
+// Counts a running creation, so that the stop can wait for it. Throws once `stopping_` is set.
 class factory_container::Creation {
 public:
     explicit Creation(factory_container& container) : container_(container) {

@@ -18,7 +18,7 @@ protected:
     winapi::Machine machine;
 };
 
-TEST_F(NamedObjectsTest, SharesAnEventByNameBetweenPrograms) {
+TEST_F(NamedObjectsTest, SharesAnEventByName) {
     Event mine, theirs;
     EXPECT_EQ(CreateNamedEvent(mine, u"Sync"), tuva::sOk);
     EXPECT_EQ(CreateNamedEvent(theirs, u"Sync"), tuva::sFalse);

@@ -34,7 +34,8 @@ struct IInitModeInfo : tuva::IObject {
     static constexpr tuva::InterfaceId kIid{0xBD9AC301};
     virtual tuva::result_t IsInitMode(bool& initMode) = 0;
     virtual tuva::result_t WasInitModeAtStart(bool& initMode) = 0;
-    virtual tuva::result_t WaitForInitModeEnd() = 0;  // also returns when the product stops
+    // Also returns when the product stops, or outside service mode.
+    virtual tuva::result_t WaitForInitModeEnd() = 0;
 };
 
 struct IInstallReasonProvider : tuva::IObject {

@@ -14,7 +14,7 @@ namespace product_platform {
 class LivingLogics {
 public:
     std::size_t Count();
-    // Ends all events and tasks of the logics. Logics that are still held remain usable.
+    // Ends the subscriptions and waiting tasks of the logics. Logics that are still held remain usable.
     void Retire();
 
 private:

@@ -3,7 +3,7 @@
 //   class KillSwitch final
 //       : public Logic<KillSwitch,
 //                      Requires<IVpnConnectionController>,          // interfaces of other logics
-//                      Uses<tuva::IServiceManager>,                 // services of the host
+//                      Uses<tuva::IServiceManager>,                 // from the host's locator
 //                      Serves<IKillSwitchState>,
 //                      CreatedBy<IStartupEvent>,                    // exists when this is first fired
 //                      Follows<IVpnConnectionEvents>,               // subscribed for the logic's lifetime
@@ -47,7 +47,7 @@ struct Requires {};  // interfaces of other logics that must exist
 template <class... I>
 struct MayUse {};
 template <class... I>
-struct Uses {};  // services of the host
+struct Uses {};  // interfaces that the host's locator provides
 template <class... I>
 struct Serves {};  // interfaces that no other logic serves
 template <class... I>
@@ -243,7 +243,7 @@ protected:
         }
     }
 
-    // Returns null if the interface isn't available; never throws. Missing services of the host are looked up
+    // Returns null if the interface isn't available; never throws. Missing interfaces of Uses<> are looked up
     // again each time.
     template <class I>
     I* Find() {

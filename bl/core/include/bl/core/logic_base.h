@@ -16,7 +16,7 @@ namespace product_platform {
 struct ILogic : tuva::IObject {
     static constexpr tuva::InterfaceId kIid{0x584D0913};
 
-    // Looks up all declared interfaces of other logics, so that the logic keeps working during the stop.
+    // Looks up everything in Requires and MayUse, so that the logic keeps working during the stop.
     virtual void ResolveDependencies() = 0;
     virtual void Shutdown() = 0;
     virtual void Close() = 0;

@@ -26,8 +26,8 @@ public:
     MessageDispatcher(ost::Root& root, ost::Object& taskManager);
     ~MessageDispatcher();
 
-    // Handlers of a message class run in the order of their registration, deciding ones first. Those with an
-    // owner run only while it exists.
+    // A target's handlers of a message class run in the order of their registration, deciding ones first.
+    // Those with an owner run only while it exists.
     [[nodiscard]] Connection Register(ost::Object& target, Mode mode, Target where,
                                       ost::MessageClass messageClass, const Handler& handler,
                                       const Owner& owner = {});

@@ -9,7 +9,7 @@ namespace product_platform {
 
 class factory_container;
 
-// The container of the running product. Null before its start and after its stop.
+// The product's container. Null before BlCore::Init and after the stop.
 void PublishContainer(std::weak_ptr<factory_container> container);
 std::shared_ptr<factory_container> PublishedContainer();
 

@@ -1,5 +1,5 @@
-// Stores values and structures that must survive a restart, each under a section and a name. Logics use this
-// through PersistentParam.
+// Stores values and structures that must survive a restart, each under a section and a name. For members of
+// logics, use PersistentParam.
 #pragma once
 
 #include "tuva/host/storage.h"

@@ -1,4 +1,4 @@
-// The active hotfixes: replaced binaries that the product was started with.
+// The active hotfixes. A new hotfix becomes active after a reboot.
 #pragma once
 
 #include "tuva/object.h"
