@@ -20,10 +20,10 @@ constexpr InterfaceId operator^(InterfaceId id, std::uint32_t bits) {
     return InterfaceId{static_cast<std::uint32_t>(id) ^ bits};
 }
 
-// There are two kinds of events. Most have a hub, which stores the subscribers, in the container of the
-// logics. When the event is first fired, the container creates the logics that wait for it. The IDs for
-// subscribing and firing are derived from the sink's ID. Events with a kSubscriptionIid have a source: a
-// logic or a service of the host that stores its own subscribers and creates no logics.
+// Events have a hub or a source. A hub stores the subscribers in the container of the logics. When its event
+// is first fired, the container creates the logics that wait for it. The IDs for subscribing and firing are
+// derived from the sink's ID. Events with a kSubscriptionIid have a source instead: an object that stores its
+// own subscribers and creates no logics.
 inline constexpr std::uint32_t kSubscriptionBits = 0x7C33C70A;
 inline constexpr std::uint32_t kFiringBits = 0x9BE8FE34;
 

@@ -22,6 +22,7 @@ struct IIO : IObject {
 // Uses the caller's buffer, which must outlive the stream. Writing past its end enlarges it.
 InterfacePtr<IIO> CreateIOFromBuffer(vector_t<std::uint8_t>& buffer);
 InterfacePtr<IIO> CreateIOFromBuffer(string8_t& buffer);
+
 InterfacePtr<IIO> CreateIOFromCopy(std::string_view bytes);
 
 result_t ReadAll(IIO& io, string8_t& content);  // 0x80000078 above 256 MB

@@ -32,7 +32,7 @@ struct LockableValue {
     TUVA_RECORD(LockableValue, 0x4C0CAB00 + detail::TypeCode<T>(), VXOSTSS_Val, VXOSTSS_Mnd, VXOSTSS_ValLck)
 };
 
-// --- Records with only the fields that the product reads. 15 and 18 are numbers of protected areas.
+// --- Records with only the fields that the product reads. In names, 15 and 18 count the protected areas.
 
 struct AccountRule15 {
     vector_t<std::uint8_t> principal;

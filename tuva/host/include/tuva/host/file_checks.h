@@ -1,4 +1,4 @@
-// Anti-virus checks of programs that start. This host doesn't provide them.
+// Checks of files and applications. This host doesn't provide them.
 #pragma once
 
 #include "tuva/io.h"

@@ -6,7 +6,7 @@ namespace app_ctrl {
 
 struct IHipsServiceStateController : tuva::IObject {
     static constexpr tuva::InterfaceId kIid{0x8B6B23EA};
-    // Sets whether applications are also controlled before the service runs.
+    // The module enables this if the product starts with Windows.
     virtual tuva::result_t SetOfflineControl(bool enabled) = 0;
 };
 

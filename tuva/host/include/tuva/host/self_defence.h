@@ -10,7 +10,7 @@ namespace tuva {
 struct ISelfDefenceControl : IObject {
     static constexpr InterfaceId kIid{0x72E05CCB};
     virtual result_t RegisterInvisibleProcess(std::uint32_t processId) = 0;
-    // Allows only the system to access the process. Fails for unknown processes.
+    // Fails for unknown processes. This host only records the process.
     virtual result_t RegisterProtectedProcess(std::uint32_t processId) = 0;
     virtual result_t IsActive() = 0;                                 // fails if inactive
     virtual result_t IsFileProtected(std::u16string_view path) = 0;  // 0: yes, 1: no

@@ -21,7 +21,8 @@ struct IStorage : IObject {
     virtual result_t GetName(string8_t& name) = 0;
 
     // The value named "" belongs to the node itself. An empty variant receives the stored type. Others keep
-    // their type: the value is converted, or 0x8000005D is returned and nothing changes.
+    // their type: the value is converted, or 0x8000005D is returned and nothing changes. For them, a stored
+    // null counts as missing.
     virtual result_t GetValue(std::string_view name, variant_t& value) = 0;
     virtual result_t GetValue(std::uint32_t index, variant_t& value) = 0;
     virtual result_t SetValue(std::string_view name, const variant_t& value) = 0;
@@ -44,7 +45,8 @@ struct IPersistentStorage : IStorage {
 
 struct IRegistryStorageFactory : IObject {
     static constexpr InterfaceId kIid{0x65507D11};
-    // `path` begins with "hklm\". Returns 0x80010103 if the key is missing and `create` is false.
+    // `path` begins with "hklm\" or "HKEY_LOCAL_MACHINE\". Returns 0x80010103 if the key is missing and
+    // `create` is false.
     virtual result_t CreateRegistryStorage(std::string_view path, InterfacePtr<IStorage>& node,
                                            bool create) = 0;
 };
