@@ -73,7 +73,6 @@ void ServiceManager::Load(Service& service) {
         service.stored = std::move(record);
         return;
     }
-    tuva::Check(node->SetValue(kDamaged, bytes));  // saved no later than the record that replaces them
     winapi::Notice("The settings of " + std::string(tuva::text::Utf16ToUtf8(service.definition.name)) +
                    " can't be read and are reset. The old settings are kept beside the new ones.");
 }
@@ -99,6 +98,9 @@ result_t ServiceManager::Store(Service& service, const any_struct_t& settings) {
     const std::uint32_t revision = service.revision + 1;
     tuva::Check(Commit(*storage_, [&] {
         const auto node = NodeOf(service);
+        tuva::variant_t unreadable;
+        if (!service.stored && Succeeded(node->GetValue(kSettings, unreadable)))
+            tuva::Check(node->SetValue(kDamaged, unreadable));
         tuva::Check(node->SetValue(kSettings, bytes));
         tuva::Check(node->SetValue(kRevision, revision));
     }));

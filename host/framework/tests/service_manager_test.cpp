@@ -7,6 +7,7 @@
 #include "host/framework/meta_info.h"
 #include "host/framework/persistent_storage.h"
 #include "host/framework/serializer.h"
+#include "tuva/host/storage_tree.h"
 #include "tuva/testing.h"
 #include "winapi/machine.h"
 
@@ -123,6 +124,28 @@ TEST_F(ServiceManagerTest, DiscardsAChangeThatCantBeStored) {
     EXPECT_EQ(ServerOf(*manager), u"default");
     EXPECT_EQ(manager->FlushSettings(), tuva::sOk);
     EXPECT_EQ(ServerOf(*Start()), u"default");
+}
+
+TEST_F(ServiceManagerTest, KeepsADamagedRecordWhenReplacingItAfterAFailedFlush) {
+    const tuva::variant_t damaged = tuva::variant_t::Bytes{1, 2};
+    std::ignore = Start();
+    tuva::InterfacePtr<tuva::IPersistentStorage> storage;
+    tuva::Check(storages->Open(ClassId{1}, storage));
+    const auto node = tuva::storage::OpenNode(*storage, "Vpn");
+    tuva::Check(node->SetValue("Settings", damaged));
+    tuva::Check(node->SetValue("Revision", 1u));
+    tuva::Check(storage->Flush());
+
+    const auto manager = Start();
+    tuva::Check(storages->Open(ClassId{1}, storage));
+    tuva::Check(storage->SetValue("other", 1));
+    machine.Fail("WriteFile", {.error = 112});
+    EXPECT_EQ(manager->FlushSettings(), tuva::eOutOfSpace);
+    EXPECT_EQ(manager->SetServiceSettings(u"Vpn", any_struct_t(Settings{true, u"a"})), tuva::sOk);
+    tuva::variant_t kept;
+    EXPECT_EQ(tuva::storage::OpenNode(*storage, "Vpn")->GetValue("Damaged", kept), tuva::sOk);
+    EXPECT_EQ(kept, damaged);
+    EXPECT_EQ(ServerOf(*Start()), u"a");
 }
 
 TEST_F(ServiceManagerTest, SetsTheRecordMembersThatFlagsName) {
