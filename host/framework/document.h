@@ -25,8 +25,8 @@ public:
     Document(Tree root, Kind kind, Form form, Write write)
         : root(std::move(root)), kind(kind), form_(std::move(form)), write_(std::move(write)) {}
 
-    // Both write a store only after changes, and undo changes to it on failure: `Save` the calling thread's
-    // since the last write, and `Commit` only those of `change`. All others stay for the next flush.
+    // Both write a store only after changes. On failure, `Save` undoes all unsaved changes that the calling
+    // thread made to the store, and `Commit` undoes only those of `change`.
     tuva::result_t Save();
     tuva::result_t Commit(const std::function<void()>& change);
 

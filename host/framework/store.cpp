@@ -86,7 +86,7 @@ result_t Load(const string16_t& path, const std::function<bool(std::string_view)
 
     string16_t aside;
     if (const result_t kept = CopyAside(path, aside); Failed(kept)) return kept;
-    if (!understood) std::ignore = DeleteStore(path);  // if it fails, the next start reports this again
+    if (!understood) std::ignore = DeleteStore(path);  // a file that remains is rejected again
     winapi::Notice(std::string("Stored data was damaged: ") +
                    (understood ? "parts of it are lost" : "all of it is lost") +
                    ". The damaged file is kept as " + std::string(text::Utf16ToUtf8(aside)) + ".");

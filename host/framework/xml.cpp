@@ -13,7 +13,7 @@ using namespace tuva;
 
 namespace {
 
-// Attributes with this suffix contain the types of others that aren't plain text.
+// Attributes with this suffix contain the types of other values, except UTF-16 text.
 constexpr std::string_view kTypeSuffix = ".type";
 constexpr std::pair<VariantType, std::string_view> kTypeNames[] = {
     {VariantType::Null, "null"},     {VariantType::Bool, "bool"},       {VariantType::Int8, "int8"},

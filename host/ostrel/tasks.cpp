@@ -15,7 +15,7 @@ namespace {
 // Seconds before a schedule may start a task again after an attempt or a run. Until the module has processed
 // the end of a run on its own thread, it plans the next one by an earlier run.
 constexpr std::int64_t kPauseAfterAttempt = 60;
-constexpr std::int64_t kLongestStartDelay = 100 * 365 * 24 * 60;  // minutes; prevents an overflow
+constexpr std::int64_t kLongestStartDelay = 100 * 365 * 24 * 60;  // minutes
 
 std::uint64_t After(std::uint32_t seconds) {
     return winapi::GetTickCount64() + std::uint64_t{seconds} * 1000;

@@ -13,8 +13,8 @@ namespace host {
 
 class Document;
 
-// Stores each component's data in its own file. If a storage's `Flush` fails, the calling thread's changes
-// since the last flush are undone.
+// Stores each component's data in its own file. If a storage's `Flush` fails, the calling thread's unsaved
+// changes are undone.
 class PersistentStorages {
 public:
     PersistentStorages(tuva::string16_t folder, tuva::InterfacePtr<tuva::ITracer> tracer);

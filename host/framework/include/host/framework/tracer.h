@@ -10,7 +10,7 @@
 
 namespace host {
 
-// Writes lines "time level thread component message". The first line creates the file.
+// Writes lines "time level thread message". The first line creates the file.
 class Tracer final : public tuva::Implements<tuva::ITracer, tuva::ITracerConfigurator> {
 public:
     explicit Tracer(const std::filesystem::path& file = {}, std::uint32_t level = 0);

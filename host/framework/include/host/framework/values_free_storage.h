@@ -1,4 +1,4 @@
-// Presents the child nodes of a storage as its values.
+// Reads and writes the text of child nodes as named values.
 #pragma once
 
 #include "tuva/host/values_free_storage.h"
