@@ -79,7 +79,7 @@ private:
     const std::string_view plainName_;
     const Parse parse_;
 
-    std::mutex mutex_;  // guards the rest; other callers wait while a file is read
+    std::mutex mutex_;  // guards the rest; other callers wait while a stored file is read
     bool used_ = false;
     std::optional<Config> current_, pending_;
 };

@@ -16,7 +16,7 @@ struct DownloadInfo {
     tuva::string8_t contentType;
 };
 
-// Runs one download at a time. The other functions can be called meanwhile.
+// Supports one download at a time. `CancelDownloading` and `Stop` can be called meanwhile.
 class FileDownloader {
 public:
     FileDownloader(tuva::IServiceLocator& locator, tuva::InterfacePtr<tuva::ITracer> tracer);
@@ -40,7 +40,7 @@ private:
     void DownloadToFile(std::u16string_view url, std::uint32_t& status, tuva::IIO* file, DownloadInfo& info);
     void Begin();
     bool End();  // returns whether `Stop` was called
-    // Prevents new requests. Cancels the current one and returns it.
+    // Prevents new requests while `reason` is set. Cancels the current one and returns it.
     Request Refuse(const char* operation, bool& reason);
     Request Send(std::u16string_view url, const network_services::RequestParams& params, tuva::IIO* target,
                  network_services::IHttpRequestCallback& callback);

@@ -16,8 +16,8 @@ public:
                       std::u16string_view program, std::u16string_view arguments,
                       detail::EnvironmentMap variables, bool forInstallation);
 
-    std::uint32_t GetProcessId() const;  // 0 once `GetChannel` finds that it has ended
-    // The first call waits until the setup has connected. Throws if the setup has ended.
+    std::uint32_t GetProcessId() const;  // 0 if `GetChannel` was called after the setup's end
+    // Waits until the setup has connected. Throws if the setup has ended.
     std::shared_ptr<PipeChannel> GetChannel();
     void Close();  // ends the communication, but not the process
 

@@ -95,7 +95,7 @@ private:
     const bool isBeta_;
     std::shared_ptr<ProductUpdateTask> task_;
     std::uint32_t number_ = 0;  // of the current task
-    bool isFileUnfit_ = false;  // the downloaded setup isn't the announced one
+    bool isFileUnfit_ = false;  // the downloaded setup can't be used
 
     std::mutex mutex_;  // guards `usersSetupGivenUp_`
     std::shared_ptr<Event> usersSetupGivenUp_;

@@ -24,7 +24,7 @@ using windows::ResultCodeFromSystemError;
 
 namespace {
 
-// Held until the process has inherited its variables: concurrent setups must not see each other's.
+// Held until the process has inherited its variables, so that a concurrent start can't change them.
 std::mutex variablesInUse;
 
 result_t SetOwnVariables(const EnvironmentMap& variables) {

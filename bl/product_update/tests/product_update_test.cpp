@@ -186,7 +186,7 @@ TEST_F(ProductUpdateTest, ReportsAFailedRemovalOfThePreviousVersion) {
     EXPECT_THAT(around->reported, ElementsAre(u"C:\\Logs\\uninstall.log"));
     EXPECT_FALSE(machine.files().Exists(u"C:\\Logs\\uninstall.log"));
 
-    // Drivers aren't updated until the reboot.
+    // Drivers aren't updated in this state.
     EXPECT_FALSE(around->ap);
     const auto isAllowed = [&](std::u16string_view name) {
         return !Hub<IComponentFilterEvent>()->FirstAnswer(std::logical_not(),

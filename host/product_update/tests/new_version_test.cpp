@@ -141,7 +141,7 @@ TEST_F(SetupTest, RetriesTheDownloadWhenTheServerStopsResponding) {
     EXPECT_THAT(Run("newversion"), HasSubstr("tries again later"));
 }
 
-TEST_F(SetupTest, RetriesAFailedInstallationAfterAReboot) {
+TEST_F(SetupTest, WaitsForARebootAfterAFailedInstallation) {
     Start();
     Offer("21.27.0.1 wizard=install result=3");
     EXPECT_THAT(Run("newversion"),

@@ -19,7 +19,7 @@ struct IErrorReportStarter : tuva::IObject {
                                             ErrorReportType type) = 0;
 };
 
-// The user's answer to the latest report.
+// The user's answer to the pending report.
 struct IErrorReport : tuva::IObject {
     static constexpr tuva::InterfaceId kIid{0x394CE6E8};
     virtual tuva::result_t Send() = 0;

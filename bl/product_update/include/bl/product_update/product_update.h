@@ -7,8 +7,8 @@
 namespace bl::product_update {
 
 enum class UiButton : std::uint32_t {
-    // `OnUiButton` waits until this button has taken effect. It returns 1 if the setup must be downloaded
-    // first, and otherwise 0.
+    // `OnUiButton` waits until this button has taken effect. It returns 1 if the setup is downloaded first,
+    // and 0 if the setup can be started or the button has no effect.
     ProblemListUpdate = 0,
     NewVersionScreenUpdate = 1,
     RemindMeLater = 2,
