@@ -37,8 +37,8 @@ public:
     void Start(const OnStartup& startup);
     bool IsStarted() const { return machine_.Find() != nullptr; }
 
-    // Can be called on any thread. Events are normally processed on the logic's pipeline, and dropped before
-    // `Start`.
+    // Can be called on any thread. Drops events before `Start`, and passes later ones to the logic's
+    // pipeline.
     template <class Event>
     void Post(Event event) {
         TUVA_TRACE(tracer_, 700) << "Enqueue event: " << product_platform::TypeName<Event>();
@@ -144,7 +144,7 @@ private:
     UpdateStatistics& statistics_;
     Setups& setups_;
 
-    // An announcement that waits for a state in which it can be accepted.
+    // An announcement that is neither accepted nor rejected yet.
     std::optional<VersionContent> pending_;
     bool remindLaterElapsed_ = false;
     int downloadRetriesLeft_ = 2;  // in this run

@@ -175,7 +175,6 @@ TEST_F(InstallationTest, ContinuesAnInstallationWhenUpdatesAreDisabled) {
     }
 }
 
-// The next state depends on whether the system has rebooted.
 TEST_F(InstallationTest, ResumesFromTheStateOfTheLastRun) {
     around->silent = true;
     around->userIsThere = false;
