@@ -1,5 +1,5 @@
-// The facade's requests to the VPN servers, usually one at a time for each kind and key. They're repeated
-// after transient failures and, except for known problems, if unanswered for five minutes.
+// The facade's requests to the VPN servers. They're repeated after transient failures and, except for known
+// problems, if unanswered for five minutes.
 //
 // Locks are taken in this order: `callbackLock_`, the request's lock, the facade's `clientLock_`. The
 // facade's general lock is never needed here. Sinks and timers refer to the facade weakly.

@@ -34,7 +34,7 @@ using Names = tuva::vector_t<string8_t>;
 
 constexpr std::uint32_t kUltraReliable = 1;  // location type
 
-// Keeps the first location with each ID, so that equal answers give equal lists.
+// Keeps the first location with each ID.
 Locations ConvertRegionsToLocations(const Regions& regions) {
     Locations locations = ListLocations(regions);
     std::ranges::stable_sort(locations, {}, &Location::id);
@@ -364,7 +364,7 @@ private:
         for (const auto& [name, locations] : profiles) Announce(name, locations);
     }
 
-    // Once locations and profiles are known, reports the requested profiles that have no locations.
+    // Reports pending profiles without locations, once that is certain.
     void AnswerPendingProfiles() {
         const bool hasProfiles = IsEnabled(profilesFeature_);
         Names empty;

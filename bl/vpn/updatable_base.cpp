@@ -23,8 +23,7 @@ using tuva::VpnServiceHost;
 using Hosts = tuva::vector_t<VpnServiceHost>;
 
 constexpr std::u16string_view kPath = u"%Bases%\\vesp.xms", kComponent = u"VESP";
-// Enough for thousands of hosts. A parsed tree takes a hundred times the memory of its text, and delays
-// startup.
+// Enough for thousands of hosts. Parsing a larger file could take much memory, and delay startup.
 constexpr std::uint64_t kLargestText = 1 << 20;
 
 // --- The file's tree ----------------------------------------------------------------------------------

@@ -44,7 +44,7 @@ struct Answers final : tuva::Implements<IRegionsRequesterEvents, IFeaturesReques
     std::function<void()> meanwhile;
 };
 
-// Forwards calls to the host's client, and records requests and cancellations.
+// Forwards requests to the host's client, and records them and their cancellations.
 struct Spy final : tuva::Implements<tuva::IVpnServiceClient> {
     struct Operation final : tuva::Implements<tuva::IVpnServiceRequest> {
         Operation(Spy& spy, std::string name, Request real)

@@ -394,7 +394,7 @@ TEST_F(KillSwitchTest, KeepsANewConnectionThatCannotBeRebuilt) {
     }
 }
 
-TEST_F(KillSwitchTest, BlocksTrafficOnlyWhileRestoringALostTunnel) {
+TEST_F(KillSwitchTest, ReportsBlockedTrafficOnlyWhileRestoringALostTunnel) {
     const auto state = Get<IVpnTrafficLeakPreventionState>();
     client->Change([](host::VpnSetup& setup) { setup.attemptsNeeded = 1; });
     Use(Pango);

@@ -1,4 +1,4 @@
-// The connection logic, the facade, and the host's client run on their own threads here.
+// The connection logic and the host's client run on their own threads here.
 #include "bl/vpn/vpn_connection.h"
 
 #include <future>
@@ -432,7 +432,7 @@ TEST_F(VpnConnectionTest, EndsPendingDisconnectionsWhenTheProductStops) {
 
 TEST_F(VpnConnectionTest, DisconnectsWithoutWaitingAfterTheStop) {
     Connect();
-    // The facade is notified of the stop later than the connection logic, so its connection still exists.
+    // Only the connection logic is notified of the stop, so the facade's connection still exists.
     auto* const sink = dynamic_cast<product_platform::IGoingToStopEvent*>(vpn.get());
     ASSERT_EQ(sink->OnGoingToStop(), sOk);
     ASSERT_TRUE(client->DropTunnel());

@@ -88,20 +88,20 @@ struct DisconnectSettings {
 struct ConnectionInfo {
     ConnectionState state = ConnectionState::Disconnected;
     ConnectionStateReason stateReason = ConnectionStateReason::ClientRequest;
-    // From the last request, with the actual locations once connected. If the request has no DNS server, the
-    // last one is kept. So are settings that can't change while traffic is blocked.
+    // From the last request that was sent to the facade, with the actual locations once connected. A
+    // connection that blocks traffic keeps the settings that it can't change.
     VpnProtocol protocol = VpnProtocol::Auto;
-    ConnectionScenario scenario = ConnectionScenario::Unknown;
+    ConnectionScenario scenario = ConnectionScenario::Unknown;  // or from a later disconnection
     tuva::string8_t location;
     std::optional<tuva::string8_t> proxyLocation;
     std::optional<tuva::string8_t> profile;
-    std::optional<tuva::string8_t> userDnsServer;
+    std::optional<tuva::string8_t> userDnsServer;  // stays if a later request has none
     bool isOptimalLocation = false;
     bool isOptimalProxyLocation = false;
     bool trafficLeakPrevention = false;
     bool splitTunneling = false;
     bool connectionCreated = false;  // stays true until Disconnected
-    bool stateWasConnected = false;  // since the last request
+    bool stateWasConnected = false;  // since that request
     tuva::vector_t<ProtectionFeature> protectionFeatures;
 };
 

@@ -11,8 +11,8 @@ namespace vpn_client_facade {
 // Only for the VpnConnection logic. Others use `vesp::IVpnConnectionController`.
 struct IVpnConnectionController : tuva::IObject {
     static constexpr tuva::InterfaceId kIid{0x2CBB46BB};
-    // Returns 0x80010105 unless the last connection is Disconnected or TrafficLeakPrevention. Throws if the
-    // client fails.
+    // Returns 0x80010105 unless the last connection, if any, is Disconnected or TrafficLeakPrevention. Throws
+    // if the client fails.
     virtual tuva::result_t Connect(const ConnectionSettings& settings) = 0;
     // The next three functions return 0x8000004C without a connection.
     virtual tuva::result_t GetConnectionInfo(ConnectionInfo& info) = 0;

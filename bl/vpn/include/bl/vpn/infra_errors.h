@@ -1,4 +1,4 @@
-// Reports when requests to the VPN's servers fail.
+// Events for failed requests to the VPN's servers, and for refused connections.
 #pragma once
 
 #include "bl/vpn/facade.h"

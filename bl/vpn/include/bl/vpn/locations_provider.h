@@ -14,8 +14,8 @@ struct ILocationsProvider : tuva::IObject {
     static constexpr tuva::InterfaceId kIid{0x6DCAD8B5};
     // Sorted by ID. Each call requests the current list.
     virtual tuva::result_t GetLocations(Locations& locations) = 0;
-    // "word.word" stands for all profiles whose names contain it. 1 means that the list was requested, and 0
-    // with an empty list that the profile isn't available now.
+    // "word.word" stands for all profiles whose lowercase names contain it. 1 means that the list was
+    // requested, and 0 with an empty list that the profile isn't available now.
     virtual tuva::result_t GetProfileLocations(const tuva::string8_t& profile, Locations& locations) = 0;
     // Like GetLocations, but without the feature "ProxyLocations", returns 0 and leaves `locations`
     // unchanged.
@@ -56,8 +56,9 @@ struct InfraLocations {
 
 struct IInfraLocationsConverter : tuva::IObject {
     static constexpr tuva::InterfaceId kIid{0xCFB3DFEB};
-    // Returns 0x8000004C for an unknown location, 0x8000006B if no regions are known, and 0x80000040 if no
-    // locations of the profile are known.
+    // The optimal location needs no regions. For others, returns 0x8000006B if no regions are known, and
+    // 0x8000004C for an unknown location. Returns 0x80000040 if no locations of an available profile are
+    // known.
     virtual tuva::result_t GetInfraLocations(const ConnectionSettings& settings,
                                              InfraLocations& infraLocations) = 0;
 };

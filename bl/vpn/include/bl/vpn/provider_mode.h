@@ -40,9 +40,9 @@ struct IVpnProviderModeCallback : tuva::IObject {
 
 struct IVpnProviderModeRequester : tuva::IObject {
     static constexpr tuva::InterfaceId kIid{0x54BF5B6B};
-    // Decides again. Calls the callback once, on a pool thread, possibly only after the servers have
-    // answered. Doesn't call it if the caller or the product's stop cancels the request. Returns 0x80000046
-    // if `callback` is null or `controller` isn't.
+    // Decides again, if necessary after asking the servers. Calls the callback once, on a pool thread, unless
+    // the caller or the product's stop cancels the request. Returns 0x80000046 if `callback` is null or
+    // `controller` isn't.
     virtual tuva::result_t PerformRequest(IVpnProviderModeCallback* callback,
                                           tuva::InterfacePtr<tuva::IAsyncController>& controller) = 0;
 };

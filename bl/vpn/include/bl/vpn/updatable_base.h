@@ -18,7 +18,7 @@ struct IVpnServicesData : tuva::IObject {
     virtual tuva::result_t GetVpnServices(tuva::vector_t<tuva::VpnServiceHost>& hosts) = 0;
 };
 
-// Fired after updates, on the updater's thread, but not at startup.
+// Fired after valid updates, on the updater's thread, but not at startup.
 struct IUpdatableBaseEvents : tuva::IObject {
     static constexpr tuva::InterfaceId kIid{0xDDF7D653};
     virtual tuva::result_t OnBaseUpdated() = 0;
