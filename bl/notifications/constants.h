@@ -1,4 +1,4 @@
-// Constants that nothing outside this folder depends on.
+// Constants that only this folder uses.
 #pragma once
 
 #include <array>

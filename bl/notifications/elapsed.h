@@ -9,7 +9,7 @@ namespace bl::notifications {
 
 using Ticks = std::chrono::duration<std::uint64_t, std::ratio<1, tuva::DateTime::kPerSecond>>;
 
-// Returns 0 if the clock was set back.
+// Returns 0 if `start` is in the future.
 inline Ticks ElapsedSince(tuva::DateTime start) {
     return Ticks(std::max(tuva::DateTime::Now(), start).ticks() - start.ticks());
 }

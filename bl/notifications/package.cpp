@@ -25,7 +25,6 @@ constexpr const LogicRegistryRecord* kLogics[] = {
     &kShouldShowAlert,
     &kUINotificationQueue,
     &kUserActivityBalloons,
-    // For user interfaces and tasks
     &kBusyUserNotifications,
     &kExitControl,
     &kModernAlertsSink,

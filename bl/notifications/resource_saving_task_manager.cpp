@@ -1,4 +1,4 @@
-// Refuses to start tasks that a mode suppresses, and stops running ones until the mode ends.
+// Refuses to start tasks while a mode suppresses them, and stops running ones for that time.
 #include <algorithm>
 #include <optional>
 #include <set>

@@ -1,5 +1,5 @@
-// Creates the controls that record feature usage, and sends their events: after the delayed start, daily, and
-// when the updater reports the license.
+// Creates the controls that record feature usage, and sends their events: at the delayed start, daily, and
+// after successful update checks.
 #include "bl/agreements/agreements_service.h"
 #include "bl/core/lifecycle.h"
 #include "bl/core/logic.h"

@@ -139,7 +139,7 @@ public:
     // --- Product states. Reports begin with the first scan, because earlier states may be temporary.
 
     result_t OnScheduledEvent(std::uint32_t id) override {
-        // Before the initialization, the schedule is left over from a killed run.
+        // A killed run leaves its schedule behind, which may fire before the initialization.
         if (id != kFirstScanSchedule || !initialised_ || scanning_.exchange(true)) return sOk;
         return Guarded([&] {
             TUVA_TRACE(tracer(), 700) << "StartTraceProductState: Process current product state";

@@ -65,8 +65,6 @@ public:
 private:
     tuva::ITracer* tracer() const { return own_.tracer.get(); }
 
-    // Throws if %UseGDPR% is empty, or if the installation ID is needed but unknown. Other unknown details
-    // stay 0 or empty.
     UninstallEvent Describe(std::string_view localization) const {
         const auto environment = tuva::Get<tuva::IEnvironment>(*own_.locator);
         const string8_t gdpr = tuva::GetEnvironmentString(environment.get(), "%UseGDPR%");
@@ -123,7 +121,7 @@ public:
     result_t OnAcceptanceFactChanged(const AgreementAcceptanceFact&) override {
         return Guarded([&] { Prepare(); });
     }
-    // In a new installation, agreements are accepted before this logic can receive the event.
+    // In a new installation, the license agreement is accepted before this logic can receive the event.
     result_t OnStartupDelayed() override {
         return Guarded([&] { PushTask([this] { Prepare(); }); });
     }

@@ -51,7 +51,7 @@ void SayOrChoose(Console& console, Arguments arguments) {
     const auto service = tuva::Get<INotificationSettingsService>(product);
     const std::string what = arguments.empty() ? "" : arguments[0];
     if (!what.empty()) {
-        tuva::any_struct_t stored;  // the approval depends only on the type of the record
+        tuva::any_struct_t stored;  // the approval doesn't depend on the values
         tuva::Check(console.host.services->GetServiceSettings(kNotificationSettingsService, stored));
         RequireApprovedChange(console, stored);
     }

@@ -150,7 +150,7 @@ TEST_F(AdditionalInfoTest, ReturnsTheLastUserIdWithoutThePortalsClient) {
     EXPECT_EQ(Ask<DwelUserId>().userId, tuva::GuidFromString(kSecond));
 }
 
-TEST_F(AdditionalInfoTest, ReadsTheHardwareIdOnlyOnce) {
+TEST_F(AdditionalInfoTest, KeepsTheFirstValidHardwareId) {
     services->Add<tolk::facade::IDeviceInfoProvider>(portal);
     portal->id = "no GUID";
     EXPECT_EQ(Refusal(DwelHardwareId::kSerId), tuva::eNotFound);

@@ -297,7 +297,7 @@ TEST_F(FeatureUsageTest, DropsEventsThatTheServerFiltersOut) {
     }
 }
 
-TEST_F(FeatureUsageTest, SendsAllEventsAfterAnUpdateCheck) {
+TEST_F(FeatureUsageTest, SendsAllEventsAfterASuccessfulUpdateCheck) {
     environment->Set(u"ZivaId", u"12abc");
     installation->appIdResult = tuva::eNotFound;
     StartDelayed();

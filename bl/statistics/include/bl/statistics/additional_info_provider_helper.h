@@ -1,4 +1,4 @@
-// Serializes the records that both classes of IZephAdditionalInfoProvider support.
+// Serializes the records that both additional info providers of this folder support.
 #pragma once
 
 #include <mutex>

@@ -12,7 +12,8 @@ struct PasswordEvent {
 
 struct IPasswordEventStatistics : tuva::IObject {
     static constexpr tuva::InterfaceId kIid{0xC9D53ADA};
-    virtual tuva::result_t SendPasswordEvent(std::uint8_t scenarioEvent) = 0;  // 0 if unwanted by the host
+    // Returns 0 even if the stream isn't wanted.
+    virtual tuva::result_t SendPasswordEvent(std::uint8_t scenarioEvent) = 0;
 };
 
 struct SafeBrowserLaunchInfo {

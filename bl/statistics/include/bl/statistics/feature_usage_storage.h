@@ -28,7 +28,8 @@ struct FeatureUsageViewStatistics {
 };
 
 // Actions and settings use the name of their feature as key. Lengths are totals of all actions of a feature.
-// If a record doesn't exist, functions return false and leave the result unchanged. Failed writes throw.
+// The Load functions return false if the record doesn't exist, and leave the result unchanged. Failed writes
+// throw.
 struct IFeatureUsageStatisticsStorage : tuva::IObject {
     static constexpr tuva::InterfaceId kIid{0x8F0D2A22};
 

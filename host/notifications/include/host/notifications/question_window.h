@@ -13,7 +13,7 @@
 
 namespace host {
 
-// Shows each question until the user answers it, or the product revokes or releases it.
+// Shows each question until the user answers or refuses it, or the product revokes or releases it.
 class QuestionWindow final : public tuva::Implements<product_platform::IActionRequestResolver> {
 public:
     explicit QuestionWindow(Console& console) : voice_(console.voice) {}
