@@ -116,10 +116,10 @@ private:
 using PurchaseOfferRequester = BaseRequester<OfferSource<Purchase>>;
 using RenewalOfferRequester = BaseRequester<OfferSource<Renewal>>;
 
-// Returns empty texts if `locale` is invalid.
+// Returns empty texts if `LocaleParts` can't split `locale`.
 std::pair<string8_t, string8_t> GetRegionAndLanguage(std::string_view locale) {
     if (locale.empty()) return {};
-    const LocaleParts parts(locale);  // if `locale` is invalid, it becomes the language
+    const LocaleParts parts(locale);  // if `locale` can't be split, it becomes the language
     const auto isSmall = [](char c) { return c >= 'a' && c <= 'z'; };
     if (parts.language.size() != 2 || !std::ranges::all_of(parts.language, isSmall)) return {};
     return {parts.region.empty() && parts.language == "en" ? "int" : parts.region, parts.language};

@@ -16,8 +16,7 @@ struct GuiInstanceGuard {
 
 inline constexpr std::uint32_t kNoSession = 0xFFFFFFFF;
 
-// Returns 0x80010105 if another program holds the guard, and 0 with an empty guard if the file can't be
-// opened.
+// Returns 0x80010105 if the guard is already held, and 0 with an empty guard if the file can't be opened.
 tuva::result_t CreateInstanceGuard(std::u16string_view name, std::u16string_view salt, std::uint32_t session,
                                    GuiInstanceGuard& guard);
 tuva::result_t CreateGuiInstanceGuard(std::uint32_t session, GuiInstanceGuard& guard);

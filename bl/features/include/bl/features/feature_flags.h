@@ -17,7 +17,7 @@ struct IFeatureFlags : tuva::IObject {
     virtual tuva::result_t GetFeatureValue(std::string_view name, tuva::string8_t& value) = 0;
 };
 
-// Fired on the host's thread when flags may have changed.
+// Fired on a thread of the host when flags may have changed.
 struct IFeatureFlagsEvents : tuva::IObject {
     static constexpr tuva::InterfaceId kIid{0x709A2F26};
     static constexpr tuva::InterfaceId kSubscriptionIid{0x7FB561D7};
