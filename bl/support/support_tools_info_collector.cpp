@@ -80,8 +80,8 @@ PrincipalId UserOf(const AccessToken& token) {
     return sid;
 }
 
-// `generalLock_` stays locked during calls to other components, so that a session starts and ends in one
-// step.
+// `generalLock_` stays locked while a session starts or ends, even during calls to other components, so that
+// this happens in one step.
 class SupportToolsInfoCollector final
     : public Logic<SupportToolsInfoCollector,
                    Requires<error_reporting::IErrorReports, IParamResolver, pp::IUiSessionsProvider>,

@@ -288,7 +288,7 @@ void RebootManager::RestartService(ServiceRestartMode mode, std::uint32_t id) {
     if (auto* const control = Find<tuva::IRestartControl>()) std::ignore = control->RestartService();
 }
 
-// Returns `std::nullopt` if the user wasn't asked.
+// Returns `std::nullopt` if there was no answer, so that the user is asked again.
 std::optional<bool> RebootManager::AskUserToRestartService() {
     tuva::InterfacePtr<IModernAlertsSink> requestResolver;
     if (Failed(TUVA_TRY(tracer(), tuva::GetInterfaceNoThrow(*context().locator, requestResolver)))) return {};

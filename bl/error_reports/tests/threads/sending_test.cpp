@@ -258,7 +258,7 @@ TEST_F(SendingTest, RequiresApprovalIfSendingIsProtected) {
     EXPECT_EQ(reports->PackReport(caller.get(), {}, u"", handle), tuva::eInvalidArgument);
 }
 
-TEST_F(SendingTest, KeepsReportsIfTheSendIsCanceledInAnyStage) {
+TEST_F(SendingTest, KeepsReportsIfTheSendIsCanceled) {
     std::atomic<bool> toolRuns = false;
     tool = [&](const winapi::Program&) {
         toolRuns = true;

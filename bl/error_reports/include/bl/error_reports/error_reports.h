@@ -87,7 +87,7 @@ struct IErrorReports : tuva::IObject {
 
 struct IFeedbackReports : tuva::IObject {
     static constexpr tuva::InterfaceId kIid{0xBE2A9056};
-    // Waits up to three seconds for traces, which may have just been enabled.
+    // Calls back after up to three seconds, because traces may have just been enabled.
     virtual tuva::result_t GetFeedbackTraces(IReportFilesCallback* callback) = 0;
     virtual tuva::result_t SendFeedback(ISendReportsCallback* callback, const ErrorReportRequest& request,
                                         tuva::InterfacePtr<IOperationHandle>& handle) = 0;

@@ -1,4 +1,4 @@
-// Checks whether network drivers still work after an upgrade of Windows.
+// Checks whether the network drivers work.
 #pragma once
 
 #include "tuva/object.h"
