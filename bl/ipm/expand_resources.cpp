@@ -143,8 +143,8 @@ private:
         return sOk;
     }
 
-    // Unpacks the shipped files once per installation, even if some files fail. If the cabinet can't be read,
-    // the next reference tries again.
+    // Unpacks the shipped files once per installed version, even if some files fail. If the cabinet can't be
+    // read, the next reference tries again.
     void EnsureDefaultContentEnvironment() const {
         if (isUnpacked_) return;
         const auto extractor = cabinet::CreateCabExtractor();

@@ -73,8 +73,8 @@ public:
     static constexpr char kName[] = "ContentUpdatesEventsHandler";
     using Logic::Logic;
 
-    // Calls the engine under the lock, so that OnGoingToStop finds only complete subscriptions. The engine
-    // doesn't notify subscribers from within that call.
+    // Calls the engine under the lock, so that OnGoingToStop misses no subscription. The engine doesn't
+    // notify subscribers from within that call.
     result_t Subscribe(tuva::SerId type, const tuva::LocalePair& locale,
                        IContentUpdatesEvents* sink) override {
         if (IsStopping()) return tuva::sFalse;
@@ -132,13 +132,13 @@ public:
         });
     }
 
-    // OnGoingToStop may not be called after a failed start.
+    // After a failed start, OnGoingToStop isn't always called.
     void Shutdown() override { std::ignore = OnGoingToStop(); }
 
 private:
     using Proxies = std::vector<InterfacePtr<SubscriptionProxy>>;
 
-    // Requests each type from the engine once, in the locale of its first subscriber.
+    // Requests each type from the engine once, unless that fails. So all its subscribers get the same locale.
     void NotifyOfCurrentContent(const Proxies& proxies) {
         const auto provider = tuva::Get<IContentProvider>(*context().locator);
         std::map<tuva::SerId, ipm_pdk::Contents> fetched;

@@ -56,8 +56,8 @@ bool Fits(std::string_view hash, std::string_view checksum) {
     return !hash.empty() && tuva::text::EqualsIgnoreCase(hash, checksum);
 }
 
-// Returns whether Windows could run or load the file, whatever its name is. Unreadable files count as
-// programs, because a user can lock a file during this check.
+// Returns whether the file is a program or library, whatever its name is. Unreadable files count as programs,
+// because a user can lock a file during this check.
 bool IsProgram(std::u16string_view path) {
     InterfacePtr<IIO> file;
     const result_t opened = File::Open(path, kRead | kShareRead, Disposition::OpenExisting, file);

@@ -354,7 +354,7 @@ private:
         UiUpdateState record = record_;
         record.contentId = offer.contentId;
         record.expirationDate = offer.expirationDate;
-        record.wasTfuEnabled = false;  // this version never turns version updates off
+        record.wasTfuEnabled = false;  // HoldVersionUpdates doesn't change the user's setting
         Enter(record, State::Downloading, u"UpdateDownloadStarted");
         tuva::Check(updatedVersion_.Set(GetVersion()));
         tuva::Check(Save(record));  // the next start must know of the download

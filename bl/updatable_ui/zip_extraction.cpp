@@ -98,7 +98,7 @@ private:
             PrependFolder(name, *destination);
             if (!TUVA_EXPECT(tracer(), (0) == UnzipCurrentFileToDisk(unzipFile, name))) return false;
         }
-        // The library checks the checksum only when it closes an entry, and never checks the size.
+        // The library checks the checksum only when it closes an entry, and only if the size was right.
         return TUVA_EXPECT(tracer(), unztell64(unzipFile) == info.uncompressed_size) &&
                TUVA_EXPECT(tracer(), (0) == unzCloseCurrentFile(unzipFile));
     }

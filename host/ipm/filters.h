@@ -11,8 +11,8 @@ namespace host::ipm {
 // Evaluates filters on the module's parameters, such as "Localization=de&OsInfo.Version.Major=10".
 // Thread-safe.
 //
-// For some parameters, the module reads files or creates logics. So each is requested when a filter first
-// uses it, and cached until the module reports a change.
+// For some parameters, the module reads files or creates logics. So each is requested when it's first needed,
+// and cached until the module reports a change.
 class Filters {
 public:
     explicit Filters(tuva::IServiceLocator& locator) : locator_(locator) {}

@@ -299,7 +299,7 @@ TEST_F(IpmTest, AnswersDeferredRequestsWhenTheUpdateCannotStart) {
     EXPECT_THAT(Heard(), ElementsAre("status 0"));
 }
 
-TEST_F(IpmTest, RefusesEvenTheFirstUpdateWithoutHttps) {
+TEST_F(IpmTest, RefusesEvenTheFirstUpdateWithoutLowercaseHttps) {
     SetCost(PaidStatus::Paid);
     locator->SetStart(ipm_pdk::IIpmComponent::kIid, [&] { Customize(u"HTTPS://a/index.json"); });
     SetCost(PaidStatus::NotPaid);

@@ -48,7 +48,7 @@ struct IContentUpdatesEvents : tuva::IObject {
 
 enum class IpmContentUpdateStatus : std::uint32_t { UpdateError = 0, UpToDate = 1, Updating = 2 };
 
-// Exactly one function is called for each request, unless it's canceled or the product stops.
+// Exactly one function is called for each request that returns 0, unless it's canceled or the product stops.
 struct IContentAsyncCallback : tuva::IObject {
     virtual tuva::result_t OnContentReady(IContentArray* contents) = 0;
     virtual tuva::result_t OnContentIsNotAvailable(IpmContentUpdateStatus status) = 0;
@@ -58,9 +58,10 @@ struct ICancellableRequest : tuva::IObject {
     virtual tuva::result_t Cancel() = 0;
 };
 
-// A null locale means the product's own. Returns 1 if there is no content or the product is stopping.
+// A null locale means the product's own. All functions return 1 while the product is stopping.
 struct IIpmService : tuva::IObject {
     static constexpr tuva::InterfaceId kIid{0x6407EB6D};
+    // Also returns 1 if there is no content.
     virtual tuva::result_t GetCustomizableContent(tuva::SerId type, const tuva::LocalePair* locale,
                                                   tuva::InterfacePtr<IContentArray>& contents) = 0;
     virtual tuva::result_t GetCustomizableContentAsync(tuva::SerId type, const tuva::LocalePair* locale,

@@ -10,7 +10,7 @@ namespace ipm {
 struct IIpmNewsProvider : tuva::IObject {
     static constexpr tuva::InterfaceId kIid{0xD2206363};
     virtual tuva::result_t GetNews(tuva::vector_t<GenericNewsItem>& news) = 0;
-    // Changes when a repeated item is marked as read, so that the item can be announced again.
+    // The tag changes when a repeated item is marked as read, so that the item can be announced again.
     virtual tuva::result_t GetNewsItemTag(const GenericNewsItem& item, tuva::string8_t& tag) = 0;
     virtual tuva::result_t MarkNewsItemAsRead(const GenericNewsItem& item) = 0;
     virtual tuva::result_t GetNewsContents(
@@ -31,8 +31,8 @@ struct IIpmNewsProviderEvents : tuva::IObject {
 struct IIpmRepeatableContentMarker : tuva::IObject {
     static constexpr tuva::InterfaceId kIid{0xC940D903};
     virtual tuva::result_t MarkNeverShowAgain(std::string_view contentId, std::string_view userSid) = 0;
-    // The item becomes unread again at `nextReadTime`, or never if that is invalid. Doesn't change the time
-    // of an item that is already read.
+    // The item becomes unread again at `nextReadTime`, or never if that is invalid. An item that was already
+    // read keeps its earlier time, which isn't returned.
     virtual tuva::result_t MarkItemAsRead(const GenericNewsItem& item, std::string_view userSid,
                                           tuva::DateTime& nextReadTime) = 0;
 };
