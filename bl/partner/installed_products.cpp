@@ -66,7 +66,7 @@ bool IsRegistered(id product, tuva::IServiceLocator& locator, tuva::ITracer* tra
 }
 
 bool IsInstallationFinished(id product, tuva::ITracer* tracer, const tuva::windows::WaitableHandle& stop) {
-    if (product == id::Tarq2 || product == id::Mirl1) return true;  // they store no result
+    if (product == id::Tarq2 || product == id::Mirl1) return true;  // being registered is enough
     const string16_t result = GetInstallResult(product, tracer, stop);
     if (result.empty()) return false;
     TUVA_TRACE(tracer, 700) << "Product " << product << " installation result code: " << result;

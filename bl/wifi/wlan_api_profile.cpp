@@ -1,4 +1,4 @@
-// Each call loads wlanapi.dll, because some Windows versions don't have it.
+// Each call loads wlanapi.dll, which some Windows versions don't have.
 #include "bl/wifi/wlan_api_profile.h"
 
 #include "bl/core/package.h"

@@ -66,7 +66,7 @@ void OpenWindow(Console& console, Arguments arguments) {
     Require(error == std::errc() && end == word.data() + word.size(),
             "expected the number of a window, such as 1");
     Suite& suite = InstalledSuite(console);
-    // Without the agreement, the product would wait in vain.
+    // Without the agreement, the product doesn't connect to the suite.
     Require(bl::agreements::IsEulaAccepted(*console.host.locator), "the license agreement isn't accepted");
     Require(tuva::Get<vesp::IHuxUiControl>(*console.host.locator)->Navigate(window),
             "the suite doesn't respond");

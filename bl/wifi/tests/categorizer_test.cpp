@@ -136,7 +136,7 @@ TEST_F(CategorizerTest, CombinesLocalRatingsWithTheReputationNetwork) {
     EXPECT_EQ(Rate(good).networkType, Public);
 }
 
-TEST_F(CategorizerTest, IgnoresTheAnswerAfterATimeoutOfFiveSeconds) {
+TEST_F(CategorizerTest, RatesLocallyAfterATimeoutOfFiveSeconds) {
     zeph->waited = tuva::eOperationTimeout;
     EXPECT_EQ(Rate(Connection("Cafe")), (NetworkReputation{Public, kUnsecure, {}, {NoPassword}}));
     EXPECT_EQ(zeph->timeout, 5000u);

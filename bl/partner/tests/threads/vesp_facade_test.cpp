@@ -154,7 +154,7 @@ TEST_F(VespFacadeTest, OffersOnlyRegionsWhoseLocationsAllHaveTheInfraFlag) {
                 facade.As<AlsoKnownAs<0x8A2BCC3C>>());
 }
 
-TEST_F(VespFacadeTest, ReturnsAtOnceWhenNoConnectionStarts) {
+TEST_F(VespFacadeTest, ReturnsAtOnceForRefusedOrPostponedConnections) {
     const struct {
         result_t answer;
         ConnectionInfo now;

@@ -8,7 +8,8 @@
 
 namespace product_platform {
 
-// The functions throw if the product isn't found, and give Windows Installer two seconds to list it.
+// All functions except GetProductId throw if the product isn't found, and give Windows Installer two seconds
+// to list it.
 struct IInstalledProductInfoProvider : tuva::IObject {
     static constexpr tuva::InterfaceId kIid{0xE8E4E284};
     virtual vx_product::id GetProductId() = 0;

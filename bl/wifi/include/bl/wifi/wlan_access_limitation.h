@@ -7,7 +7,7 @@ namespace bl::wifi {
 
 enum class WlanLimitationReason : std::uint32_t {
     None = 0,
-    LocationDisabled = 1,  // by policy or without consent
+    LocationDisabled = 1,  // by policy or denied consent
     WlanProhibited = 2,    // the host refuses to list the networks
 };
 
