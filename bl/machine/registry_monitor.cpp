@@ -171,7 +171,7 @@ private:
     const tuva::InterfacePtr<tuva::ITracer> tracer_;
     tuva::windows::Event update_;  // set when `observers_` changes, and at shutdown
     std::mutex shutdownMutex_;     // makes a second caller of Shutdown wait, too
-    std::mutex mutex_;             // guards the members below, except `thread_`
+    std::mutex mutex_;             // guards `observers_`, `inUse_`, and `lastId_`
     std::condition_variable used_;
     Observers observers_;
     std::optional<std::uint32_t> inUse_;

@@ -34,7 +34,7 @@ private:
     tuva::windows::RegKey key_;
     tuva::windows::Event changed_;
     bool armed_ = false;
-    bool keyDeleted_ = false;   // `key_` refers to a deleted key
+    bool keyDeleted_ = false;   // `key_` refers to a deleted key; set only for awaited keys
     bool targetExists_ = true;  // if false, `key_` is an ancestor
 };
 

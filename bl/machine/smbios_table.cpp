@@ -36,7 +36,7 @@ result_t ReadFromMemory(std::string_view memory, std::string& table) {
     const std::uint32_t length = Word(entry, 0x16), address = Dword(entry, 0x18);
     if (address > memory.size() || length > memory.size() - address) return tuva::eInvalidSize;
 
-    const std::uint8_t revision = Byte(entry, 0x1E);  // version in BCD, more exact than bytes 6 and 7
+    const std::uint8_t revision = Byte(entry, 0x1E);  // version in BCD; if 0, use bytes 6 and 7
     table = {'\0',
              static_cast<char>(revision ? revision >> 4 : Byte(entry, 6)),
              static_cast<char>(revision ? revision & 0xF : Byte(entry, 7)),

@@ -20,7 +20,7 @@ constexpr winapi::LSA_STRING kProcessName = Counted("ZEROD Permission Check");
 constexpr winapi::LSA_STRING kPackageName = Counted("Kerberos");
 constexpr std::u16string_view kProviderName = u"Microsoft Base Smart Card Crypto Provider";
 
-// Both records have a 32-bit layout, with offsets into the block instead of addresses.
+// Both records have a 32-bit layout, with offsets instead of addresses.
 struct TextPlace {
     std::uint16_t bytes, maximumBytes;
     std::uint32_t offset;

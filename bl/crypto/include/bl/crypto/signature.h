@@ -1,4 +1,4 @@
-// Computes IDs that are constant on a machine, and different on all others.
+// Computes machine-specific IDs.
 #pragma once
 
 #include <span>

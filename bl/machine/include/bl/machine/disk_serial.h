@@ -10,5 +10,5 @@ tuva::result_t GetSystemVolumeName(tuva::string16_t& volume);
 // rights. Leaves `serial` unchanged if the volume has no disk.
 tuva::result_t GetDiskSerialNumber(std::u16string_view volume, tuva::string8_t& serial);
 
-// Swaps the bytes of each pair, because some drivers return a disk's texts swapped. An odd last byte stays.
+// Swaps the bytes of each pair, as ATA disks do in their texts. An odd last byte stays.
 void SwapBytePairs(tuva::string8_t& text);

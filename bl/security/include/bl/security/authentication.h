@@ -26,7 +26,7 @@ enum class TokenType : std::uint32_t { Password = 0, CurrentUser = 1, SmartCard 
 
 struct IAuthenticationToken : tuva::IObject {
     static constexpr tuva::InterfaceId kIid{0x96849CBE};
-    virtual tuva::result_t IsValid(Reason reason) = 0;  // same results as IAuthenticationChecker
+    virtual tuva::result_t IsValid(Reason reason) = 0;  // 0: granted
     virtual tuva::result_t GetLogin(tuva::string16_t& login) = 0;
     virtual tuva::result_t GetTokenType(TokenType& type) = 0;
 };

@@ -10,11 +10,11 @@
 
 namespace host {
 
-// Call this before storing a service's settings. Throws std::runtime_error unless the product approves.
+// Call this before storing a service's settings. Throws unless the product approves.
 void RequireApprovedChange(Console& console, const tuva::any_struct_t& settings);
 
-// Call this before operations for which the product doesn't ask by itself. Throws std::runtime_error unless
-// the operation is approved.
+// Call this before operations for which the product doesn't ask by itself. Throws unless the operation is
+// approved.
 void RequireApproval(Console& console, huxwend_common::secure_desktop_request_reason reason);
 
 // Runs `calls` as the user at the machine's screen, even if the user interface is off. This is enough for
