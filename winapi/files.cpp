@@ -86,7 +86,7 @@ bool IsReadOnlyFile(const FileFacts& facts) {
     return (facts.attributes & FILE_ATTRIBUTE_READONLY) && !facts.isFolder();
 }
 
-// Returns the error if the file is about to be deleted or another handle excludes this use, otherwise 0.
+// Returns the error if the file is about to be deleted or this use conflicts with another, otherwise 0.
 DWORD CheckSharing(const std::string& id, const OpenFile::Use& use) {
     const auto open = Disk().FindOpen(id);
     if (!open) return 0;
@@ -270,7 +270,7 @@ BOOL GetFileSizeEx(HANDLE handle, LONGLONG* size) {
 
 BOOL FlushFileBuffers(HANDLE handle) {
     if (const DWORD error = Enter(__func__)) return Fail(error);
-    if (Find<PipeEnd>(handle)) return TRUE;  // pipe writes never wait
+    if (Find<PipeEnd>(handle)) return TRUE;  // closing a pipe doesn't discard data
     const auto file = Find<FileHandle>(handle);
     if (!file) return Fail(ERROR_INVALID_HANDLE);
     if (!(file.access & (FILE_WRITE_DATA | FILE_APPEND_DATA))) return Fail(ERROR_ACCESS_DENIED);

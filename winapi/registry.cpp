@@ -144,7 +144,7 @@ struct RegistryStore {
         Changed(key, REG_NOTIFY_CHANGE_LAST_SET);
     }
 
-    // Signals the events that watch this key or its parents for this kind of change.
+    // Signals the events whose watch covers this key and this kind of change.
     void Changed(Key& key, DWORD kind) {
         for (auto at = key.shared_from_this(); at; at = at->parent.lock())
             Fire(*at, [&](const Watch& watch) {
