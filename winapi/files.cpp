@@ -269,7 +269,7 @@ BOOL GetFileSizeEx(HANDLE handle, LONGLONG* size) {
 }
 
 BOOL FlushFileBuffers(HANDLE handle) {
-    if (const DWORD error = Enter(__func__)) return Fail(error);
+    if (const DWORD error = EnterClosing(__func__)) return Fail(error);
     if (Find<PipeEnd>(handle)) return TRUE;  // closing a pipe doesn't discard data
     const auto file = Find<FileHandle>(handle);
     if (!file) return Fail(ERROR_INVALID_HANDLE);

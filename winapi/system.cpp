@@ -260,7 +260,7 @@ BOOL ShutdownBlockReasonCreate(HWND, const WCHAR* reason) {
 }
 
 BOOL ShutdownBlockReasonDestroy(HWND) {
-    if (const DWORD error = Enter(__func__)) return Fail(error);
+    if (const DWORD error = EnterClosing(__func__)) return Fail(error);
     Parts().facts->shutdownBlock.clear();
     return TRUE;
 }

@@ -136,6 +136,8 @@ TEST_F(ProcessesTest, StopsTheThreadsOfAnEndedProcess) {
             std::atomic<int>& ended;
             ~Worker() {
                 WaitForSingleObject(thread, INFINITE);
+                FlushFileBuffers(thread);
+                ShutdownBlockReasonDestroy({});
                 CloseHandle(thread);
                 ++ended;
             }
@@ -143,7 +145,7 @@ TEST_F(ProcessesTest, StopsTheThreadsOfAnEndedProcess) {
         const auto sleep = [](void*) { return Sleep(INFINITE), 0u; };
         const Worker worker{HANDLE{_beginthreadex(nullptr, 0, sleep, nullptr, 0, nullptr)}, unwound};
         SetEvent(ready);
-        return 0;  // the wait in the destructor outlives the process and must not throw
+        return 0;  // the destructor outlives the process, so its calls must not throw
     });
     ASSERT_EQ(Start(u"C:\\waits.exe", u""), 0);
     WaitForSingleObject(ready, INFINITE);
