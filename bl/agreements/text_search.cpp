@@ -68,7 +68,7 @@ string16_t TextFileName(std::string_view id, std::string_view version) {
 
 result_t FindLocalizedFile(ITracer* tracer, std::u16string_view localization, std::u16string_view fileName,
                            string16_t& path) {
-    // Both names may come from a user interface.
+    // Callers can pass any ID and localization.
     for (bool more = !LeavesItsFolder(localization) && !LeavesItsFolder(fileName); more;) {
         string16_t candidate = path;
         PathAppend(candidate, localization);

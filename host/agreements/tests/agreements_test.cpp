@@ -188,7 +188,7 @@ TEST_F(AgreementsTest, TracesAMissingStatisticsTask) {
     EXPECT_THAT(Traces(), HasSubstr("The statistics task did not start: 0x8000006b"));
 }
 
-TEST_F(AgreementsTest, StartsTheStatisticsTaskLastAndStopsItFirst) {
+TEST_F(AgreementsTest, StartsTheStatisticsTaskAfterTheLogicsAndStopsItBeforeThem) {
     struct Task : tuva::Implements<IStatisticSendTask> {
         MOCK_METHOD(tuva::result_t, Start, (tuva::IObject*, ITaskCompletion*), (override));
         MOCK_METHOD(tuva::result_t, Stop, (), (override));

@@ -46,8 +46,8 @@ struct IAgreementsService : tuva::IObject {
     virtual tuva::result_t SetAgreementVersionAccepted(std::string_view agreement, std::string_view version,
                                                        bool accepted) = 0;
     virtual tuva::result_t ClearScheduledAgreements() = 0;
-    // For user interfaces. Registers the answers in order until one fails. If revoking "Zeph" or "Marketing"
-    // isn't approved, returns 0x80000045 and changes nothing.
+    // For user interfaces. Registers the answers in order until one can't be registered. If revoking "Zeph"
+    // or "Marketing" isn't approved, returns 0x80000045 and changes nothing.
     virtual tuva::result_t SetAgreementsAccepted(const tuva::vector_t<AgreementAcceptance>& answers) = 0;
 };
 

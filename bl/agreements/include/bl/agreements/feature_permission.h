@@ -20,7 +20,7 @@ struct IFeatureAllowedChecker2 : tuva::IObject {
     virtual tuva::result_t HasAgreementRequirement(std::uint32_t featureId, std::uint32_t subId) = 0;
 };
 
-// The first interface, under the IDs that other components use.
+// The first interface, under other IDs.
 struct IFeatureAllowedChecker3 : tuva::IObject {
     static constexpr tuva::InterfaceId kIid{0xEAE8FA8A};
     virtual tuva::result_t IsFeatureAllowed(std::uint32_t featureId) = 0;
