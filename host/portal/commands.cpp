@@ -91,7 +91,7 @@ PortalClient& StartedClient(Console& console) {
     return console.host.Get<PortalClient>();
 }
 
-// Subscribed only while the command runs, when no other registration can fail.
+// Once the command's registration has begun, no other can fail.
 struct Refusal final : tuva::Implements<ITolkRegistrationEvents> {
     result_t OnRegistered(bool) override { return tuva::sOk; }
     result_t OnRegistrationError(result_t error) override { return result.store(error), tuva::sOk; }

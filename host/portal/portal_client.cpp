@@ -195,7 +195,7 @@ void PortalClient::StartOnce() {
     if (!std::exchange(started_, true) && status_ == Connected) Enter(Connected);
 }
 
-// Only the secret identifies the account. The login may be an older one.
+// Both functions ignore the login, which may be empty or outdated.
 result_t PortalClient::RegisterByToken(std::u16string_view, std::string_view token) {
     return Locked(
         [&] { return BeginRegistration({PortalTicket::Kind::Token, {}, tuva::sensitive_string8_t(token)}); });

@@ -52,7 +52,7 @@ struct DeviceInfoTest : vesp::LogicTest {
     InterfacePtr<tuva::IObject> provider = kDeviceInfoProvider.create(*locator);
 };
 
-// The digests were calculated with md5sum.
+// The digits after the first four were calculated with md5sum.
 TEST_F(DeviceInfoTest, DerivesTheHardwareIdFromReadableComponents) {
     Put<ISystemInformation>(system);
     const struct {

@@ -1,4 +1,4 @@
-// Tests messages, the device, and moves from an anonymous registration to an account.
+// Tests messages, single sign-on, the device, and moves from an anonymous registration to an account.
 #include "bl/portal/facade.h"
 #include "bl/portal/messages.h"
 #include "bl/portal/xmpp.h"

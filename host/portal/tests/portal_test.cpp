@@ -38,7 +38,7 @@ struct PortalTest : ProductTest {
         return has("MyNorvane +[0-9.]+ +accepted") + has("MyNorvaneFeatures +[0-9.]+ +accepted");
     }
 
-    // Stores credentials as the installer does.
+    // Stores credentials as a downloader does.
     const std::u16string dataKey = PathIn(PathIn(u"HKLM", kProductKey), u"data");
     void Preinstall(std::u16string_view secret) {
         machine.registry().SetText(dataKey, u"UserId", std::u16string(kAnn, std::end(kAnn) - 1));

@@ -1,4 +1,4 @@
-// Controls one call to the simulated portal.
+// Controls one call to the portal.
 #pragma once
 
 #include <functional>
