@@ -71,8 +71,9 @@ void Show(Console& console, Arguments) {
     tuva::string8_t userId;
     const bool known = Succeeded(tolk->GetAccountLogin(login)) && Succeeded(tolk->GetUserId(userId));
     const std::string name = login.empty() ? "anonymous" : Narrow(login);
-    const std::string other =
-        client == ConnectionStatus::Unregistered ? "none" : "unknown while disconnected";
+    const bool unregistered =
+        client == ConnectionStatus::Unregistered || client == ConnectionStatus::Registering;
+    const std::string other = unregistered ? "none" : "unknown while disconnected";
     console.Say("Account: " + (known ? name + " (" + std::string(userId) + ")" : other));
     PortalStatus status{};
     Require(tuva::Get<ITolkStatus>(product)->GetTolkStatus(status));

@@ -148,6 +148,7 @@ TEST_F(PortalTest, TimesOutASignInByTheMachinesClock) {
     WriteSetup(R"({"registerMs": 3600000})");
     Start();
     EXPECT_EQ(Run("portal login ann open-sesame"), "The product is waiting for the portal.\n");
+    EXPECT_EQ(Shown(), "Client:  signing in\nAccount: none\nPortal:  not offered\n");
     EXPECT_EQ(Run("portal logout"), "portal: another sign-in or sign-out is in progress\n");
     EXPECT_THAT(Run("clock +5m"), HasSubstr("portal: the portal didn't respond in time\n"));
     Run("clock +2h");
