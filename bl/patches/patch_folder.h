@@ -27,7 +27,8 @@ struct FoundPatches {
 // Skips links. Throws if the folder or a package can't be read, for example during a write.
 FoundPatches ScanPatchFolder(IMsiApi& msi, const PatchFamilyEntry& family, tuva::ITracer* tracer);
 
-// Removes the patches with these codes. Throws unless `codes` consists of GUIDs in braces without separators.
+// Removes the first patch with each of these codes. Throws unless `codes` consists of GUIDs in braces without
+// separators.
 void RemoveExcluded(std::vector<product_platform::MspPatch>& patches, std::u16string_view codes,
                     tuva::ITracer* tracer);
 

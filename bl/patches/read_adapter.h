@@ -38,7 +38,7 @@ public:
     // These return a default value if the element is missing or invalid.
     tuva::string16_t GetString(const char* path) const;
     std::int32_t GetInt(const char* path) const;
-    bool GetBool(const char* path, bool byDefault) const;  // true only for "yes", ignoring case
+    bool GetBool(const char* path, bool byDefault) const;  // any text except "yes" is false; ignores case
     tuva::DateTime GetDateTime(const char* path) const;
 
     // These throw if the element is missing or invalid.

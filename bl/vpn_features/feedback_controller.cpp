@@ -130,7 +130,7 @@ public:
     }
 
 private:
-    // Checks the trigger, which comes from the user interface.
+    // Checks the trigger, because the user interface can send any number.
     template <class Action>
     result_t Change(const char* operation, Trigger trigger, Action action) {
         return Guarded([&] {

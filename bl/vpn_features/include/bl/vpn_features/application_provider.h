@@ -15,8 +15,8 @@ struct ApplicationInfo {
 
 struct IApplicationProvider : tuva::IObject {
     static constexpr tuva::InterfaceId kIid{0xBEA1C874};
-    // Lists each program once, sorted by path, except the product's own. Paths that differ only in case count
-    // as different programs. Fails if Windows can't list them.
+    // Lists each program path once, sorted, except the product's own. Fails if Windows can't list the
+    // processes.
     virtual tuva::result_t GetRunningApplications(tuva::vector_t<ApplicationInfo>& applications) = 0;
 };
 

@@ -6,7 +6,7 @@
 
 namespace vesp {
 
-// Shows the balloon in every user interface, even in silent mode.
+// Shows the balloon in every user interface, even in quiet modes.
 tuva::result_t PushBalloon(tuva::IServiceLocator& locator, std::uint32_t notificationId,
                            const tuva::any_struct_t& params, std::string_view tag, std::uint32_t displayType);
 
