@@ -6,7 +6,7 @@
 #   tests/*.cpp           tests, built into the program bl_vpn_tests
 #   tests/threads/*.cpp   tests that also run with the thread sanitizer
 # ./test and ./run find new files by themselves, and link each component with those that it calls. LINKS adds
-# system libraries. HOT is for components that take much of the time at each start of the product. They are
+# other libraries. HOT is for components that take much of the time at each start of the product. They are
 # optimized even in builds with sanitizers.
 
 # Other components find the headers of bl/ through one folder of links, and those of host/ through another. So

@@ -8,7 +8,7 @@
 namespace ost {
 namespace {
 
-TEST(TextWriterTest, WritesNonemptyFieldsAndCountsTheOthers) {
+TEST(TextWriterTest, WritesValuesAndCountsEmptyOnes) {
     EXPECT_EQ(SerializableToString(nullptr), "(null)");
     SwitchAndLimit pair;
     pair.enabled = pair.limit = 0;

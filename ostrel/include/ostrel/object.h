@@ -42,7 +42,7 @@ public:
     virtual error_t SetProperty(PropertyId id, const Property& value) = 0;
     // Calls ObjectInitDone() and returns its failure.
     virtual error_t CompleteCreation() = 0;
-    // Calls ObjectPreClose(), waits for running deliveries on other threads, and destroys the implementation.
+    // Calls ObjectPreClose(), waits for running deliveries on other threads, and releases the implementation.
     virtual error_t Close() = 0;
 
     // Sends to the subscribers of this object, then of its parent, up to the root. At each level, deciding

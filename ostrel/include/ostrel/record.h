@@ -42,7 +42,7 @@ protected:
     Serializable& operator=(const Serializable&) = default;
 };
 
-// Returns the description of a type. Defined in ostrel/record_table.h, which only tables of records need.
+// Returns the description of a type. Defined in ostrel/record_table.h.
 template <class T>
 const RecordInfo& InfoOf();
 

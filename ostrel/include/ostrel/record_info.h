@@ -33,7 +33,7 @@ std::size_t SizeOf(ValueType type);  // returns 0 if the type isn't a number
 
 enum FieldFlags : std::uint32_t {
     kHeldField = 0x10,     // a SerializablePtr
-    kVectorField = 0x20,   // a tuva::vector_t
+    kVectorField = 0x20,   // a tuva::vector_t other than Bytes
     kBaseField = 0x80,     // the base of the record, without a name
     kUnreadField = 0x100,  // never read from a registry
     kPathField = 0x10000000,

@@ -38,7 +38,7 @@ protected:
     ~Root() = default;
 };
 
-// This module's pointer to the root, or null while the framework isn't loaded.
+// This module's pointer to the root, or null.
 Root* GetRoot();
 void SetRoot(Root* root);
 

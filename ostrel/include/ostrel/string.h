@@ -46,8 +46,7 @@ public:
 
 std::string ToUtf8(std::u16string_view text);
 
-// Calculates IDs for schedules, and for records without their own number: a CRC-32 that starts at 0 and isn't
-// inverted.
+// Calculates an ID from a name: a CRC-32 that starts at 0 and isn't inverted.
 constexpr std::uint32_t HashName(std::string_view name) {
     std::uint32_t hash = 0;
     for (const char c : name) {

@@ -1,5 +1,5 @@
-// The task manager's interface for clients in other processes, with one facade for each client. Records are
-// passed as blobs. An empty blob means that there is no record.
+// The task manager's interface for clients, with one facade for each. Records are passed as blobs. An empty
+// blob means that there is no record.
 #pragma once
 
 #include "ostrel/blob.h"

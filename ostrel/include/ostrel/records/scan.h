@@ -1,4 +1,4 @@
-// Old settings of scan tasks. Members named "value" are only stored.
+// Settings of scan tasks. Members named "value" are only stored.
 #pragma once
 
 #include "ostrel/records/config.h"
@@ -13,7 +13,7 @@ struct ScanOptions : Record<ScanOptions, 0xF1A00> {
 
 struct ScanSettings : Record<ScanSettings, 0xF5100, 0, TaskSettings> {
     ScanOptions options;
-    SerializablePtr ForUnchangedObjects;  // options for objects that were scanned before, or null
+    SerializablePtr ForUnchangedObjects;  // ScanOptions or null
     OST_RECORD(ScanSettings, options, ForUnchangedObjects)
 };
 

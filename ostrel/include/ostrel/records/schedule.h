@@ -13,7 +13,7 @@ struct ScheduleSettings : Record<ScheduleSettings, 0xE2B80100> {
     DateTime firstRunTime = kNoTime;  // local time
     DateTime untilTime = kNoTime;
     DateTime nextRunTime = kNoTime;                             // local time; replaces firstRunTime if set
-    std::uint32_t singleRun = 0;                                // has no effect on a schedule with a period
+    std::uint32_t singleRun = 0;                                // not used by the scheduler
     std::uint32_t reserved1 = 0, reserved2 = 0, reserved3 = 0;  // unused parts of the period
     std::uint32_t periodDays = 0, periodHours = 0, periodMinutes = 0, periodSeconds = 0;
     std::uint32_t repeatMinutes = 0;
