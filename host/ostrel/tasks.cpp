@@ -15,7 +15,6 @@ namespace {
 // Seconds before a schedule may start a task again after an attempt or a run. Until the module has processed
 // the end of a run on its own thread, it plans the next one by an earlier run.
 constexpr std::int64_t kPauseAfterAttempt = 60;
-constexpr std::int64_t kLongestStartDelay = 100 * 365 * 24 * 60;  // minutes
 
 std::uint64_t After(std::uint32_t seconds) {
     return winapi::GetTickCount64() + std::uint64_t{seconds} * 1000;
@@ -373,8 +372,7 @@ void TaskManager::Arm(const std::string& name) {
     settings.name = String(name);
     settings.firstRunTime =
         std::max({DateTimeFromDateTime(tuva::DateTime::FromEpochSeconds(schedule.firstRunTime)), earliest,
-                  Shift(std::min(serviceStart_, LocalNow()),
-                        std::min<std::int64_t>(schedule.startDelay, kLongestStartDelay) * 60)});
+                  Shift(std::min(serviceStart_, LocalNow()), std::int64_t{schedule.startDelay} * 60)});
     settings.waitForInternet = schedule.needsInternet;
     std::ignore = schedules_.Set(MessageClass::Profiles, id, settings, nullptr, nullptr);
 }
