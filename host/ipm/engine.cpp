@@ -170,7 +170,7 @@ result_t Engine::UpdateContent(std::uint32_t, std::span<const tuva::SerId>,
 
 void Engine::Complete(std::uint64_t transfer, result_t result, std::string_view body) {
     std::chrono::milliseconds tillNextRequest{};
-    if (Succeeded(result)) result = tuva::Guarded(tracer(), [&] { tillNextRequest = Take(transfer, body); });
+    if (Succeeded(result)) result = tuva::Guarded(tracer(), [&] { tillNextRequest = Take(body); });
     TUVA_TRACE(tracer(), Failed(result) ? 500 : 700) << "Update ended: " << result;
     if (Succeeded(result)) std::ignore = tuva::Guarded(tracer(), [&] { TellSubscribers(); });
     std::unique_lock lock(mutex_);
@@ -186,16 +186,14 @@ void Engine::Complete(std::uint64_t transfer, result_t result, std::string_view 
     transferEnded_.notify_all();
 }
 
-std::chrono::seconds Engine::Take(std::uint64_t transfer, std::string_view body) {
+std::chrono::seconds Engine::Take(std::string_view body) {
     std::unique_lock lock(mutex_);
     const tuva::string16_t folder = settings_.customFolder;
     lock.unlock();
 
     auto document = std::make_shared<const Document>(ReadDocument(environment_, body, folder));
     const std::chrono::seconds tillNextRequest = document->tillNextRequest;
-    if (transfer < taken_) return tillNextRequest;  // a later transfer has already been applied
     Check(SaveStore(StoreIn(folder), body));
-    taken_ = transfer;
     lock.lock();
     document_ = std::move(document);
     return tillNextRequest;

@@ -62,14 +62,13 @@ private:
     void TellLater();
     void TellSubscribers();
     void Complete(std::uint64_t transfer, tuva::result_t result, std::string_view body);
-    std::chrono::seconds Take(std::uint64_t transfer, std::string_view body);
+    std::chrono::seconds Take(std::string_view body);
     tuva::ITracer* tracer() const { return environment_.tracer.get(); }
 
     const tuva::ObjectEnvironment environment_;
     StatisticsFile& statistics_;
     Filters filters_;
     tuva::InterfacePtr<tuva::IThreadPool> thread_;
-    std::uint64_t taken_ = 0;  // the transfer that provided `document_`; used only on the engine's thread
 
     std::mutex mutex_;  // guards the members below
     std::condition_variable transferEnded_;
