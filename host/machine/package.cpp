@@ -147,7 +147,8 @@ constexpr Command kCommands[] = {
     {"reboot", "", "Stop the product and reboot the machine", Reboot,
      "The product can also request this by itself."},
     {"machine", "", "Show the machine's ID", SayId, "The ID stays the same until the disk is replaced."},
-    {"machine", "disk SERIAL", "Replace the machine's disk", ChangeDisk},
+    {"machine", "disk SERIAL", "Replace the machine's disk", ChangeDisk,
+     "Example: \"machine disk WD-WX11A99999\". The product ignores serial numbers that are too simple."},
     {"machine", "windows BUILD", "Upgrade Windows", UpgradeWindows,
      "Example: \"machine windows 22631\". After the next reboot, Windows has this build, and the product "
      "checks its\n"

@@ -97,8 +97,7 @@ void DescribeRecords(Console& console) {
 constexpr Command kCommands[] = {
     {"news", "[read ID]", "List the user's news, or mark an item as read", ListOrRead,
      "\"content news update\" gets news from the vendor's server."},
-    {"news", "on|off", "Turn news on or off", Choose,
-     "The user keeps the news received so far. Some news appears even when news is off.", kMayPrompt},
+    {"news", "on|off", "Turn news on or off", Choose, "Some news appears even when news is off.", kMayPrompt},
 };
 
 }  // namespace

@@ -141,7 +141,7 @@ extern const Command kBalloon{
     "A ghost is only listed. Put text that contains spaces in quotes."};
 extern const Command kSilent{
     "silent", "[on]", "Show or start silent mode, as after a silent update", SayOrBeginSilence,
-    "Silent mode holds back balloons for an hour of running time. \"clock +1h\" ends it."};
+    "For an hour of running time, only forced balloons appear. \"clock +1h\" ends silent mode."};
 
 }  // namespace notifications
 }  // namespace host

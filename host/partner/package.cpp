@@ -149,7 +149,7 @@ constexpr Command kCommands[] = {
      "While the suite is connected, the VPN blocks nothing itself. After \"partner stop\", new connections\n"
      "block the same, if the VPN provider supports it."},
     {"partner", "busy on|off", "Report whether the user is busy, as the suite would", SayWhetherTheUserIsBusy,
-     "Balloons wait until the user is no longer busy, unless they are forced."},
+     "Balloons wait until the user is no longer busy, except ghosts and forced ones."},
 };
 
 void NoteReboot(Host& host) {

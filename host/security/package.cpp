@@ -100,7 +100,7 @@ void OpenConsole(Console& console) {
 
 constexpr Command kCommands[] = {
     {"password", "set LOGIN TEXT", "Protect the product with a password", SetPassword,
-     "From then on, a prompt asks for the password before the product exits or settings change.\n"
+     "From then on, a prompt asks for the password before the product exits or most settings change.\n"
      "Answer it with \"answer LOGIN TEXT\" or \"refuse\". A correct answer is valid for five minutes.\n"
      "The product stores only a salted hash.",
      kMayPrompt},
@@ -113,9 +113,8 @@ constexpr Command kCommands[] = {
     {"password", "admin LOGIN TEXT", "Check the credentials of a Windows administrator", CheckAdministrator},
     {"user", "NAME PASSWORD [admin]", "Add a Windows account", AddUser},
     {"client", "PROGRAM [LOGIN PASSWORD]", "List the tasks, as another program would", RunClient,
-     "Example: \"client qmx.com\". Only the product's own programs can connect, and only while it has a "
-     "password.\n"
-     "They have the rights of the login, or of their user if no login is given."},
+     "Example: \"client qmx.com\". The program has the rights of the login or, without one, of its user.\n"
+     "Only the product's own programs can connect. While the product has no password, only qmxui.exe can."},
 };
 
 }  // namespace

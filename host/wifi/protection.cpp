@@ -124,7 +124,7 @@ const Command kProtect{"wifi",
                        "\"ask\" shows a question. Answer it with \"answer start\" or \"answer ignore\".\n"
                        "Add \"remember\" to use the answer for this network from then on; \"set\" lists the "
                        "remembered networks.\n"
-                       "\"answer ignore remember\" needs the product's password.",
+                       "If the product has a password, \"answer ignore remember\" needs it.",
                        kMayPrompt};
 
 }  // namespace host::wifi

@@ -34,7 +34,7 @@ bool TakeSignal(int signal) {
     return sigtimedwait(&set, nullptr, &kAtOnce) == signal;
 }
 
-// Returns UTF-8 if the environment specifies nothing, because terminals send it anyway.
+// Returns UTF-8 if the environment specifies no character set, because terminals send it anyway.
 locale_t UsersCharacters() {
     const locale_t own = newlocale(LC_CTYPE_MASK, "", nullptr);
     if (own && nl_langinfo_l(CODESET, own) != std::string_view("ANSI_X3.4-1968")) return own;

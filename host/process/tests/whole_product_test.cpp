@@ -1,4 +1,4 @@
-// Checks that the module has all logics, all classes that the host and other processes request, and
+// Checks that the module has the classes and logics that others request or this product sets up, and
 // everything that these need.
 //
 // The IDs are numbers on purpose, because others rely on these values.
@@ -83,7 +83,7 @@ struct WholeProductTest : ProductTest {
     }
 };
 
-TEST_F(WholeProductTest, ProvidesEveryClassAndLogic) {
+TEST_F(WholeProductTest, ProvidesTheExpectedClassesAndLogics) {
     Start();
     for (const std::uint32_t clsid : kServiceObjects) EXPECT_TRUE(Has(clsid)) << std::hex << clsid;
     for (const std::uint32_t clsid : kLogicsOfTheHost) EXPECT_TRUE(Has(clsid)) << std::hex << clsid;

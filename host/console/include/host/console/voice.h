@@ -26,7 +26,7 @@ public:
     void Complain(std::string_view line);
     // Prints an event if "events" is on.
     void Tell(std::string_view event);
-    // Prints a message that no command requested. It follows the output of a running command.
+    // Like Say, but the line follows the output of a running command.
     void Show(std::string_view line);
     void Warn(std::string_view line);  // like Show, but for errors
 

@@ -49,7 +49,7 @@ struct Command {
     //   ID          any word           TEXT...    one or more words   off | hide ID  one of these phrases
     std::string_view words;
     std::string_view help;  // a few words for the list of commands
-    // Throws std::runtime_error with an explanation in one line.
+    // If this throws, the console describes the exception in one line.
     void (*run)(Console& console, Arguments arguments);
     std::string_view details = {};  // lines that "help NAME" adds
     // The product may ask the user first. The console accepts other lines until the user answers.
@@ -77,7 +77,7 @@ struct Package {
     void (*defineSettings)(Host& host) = nullptr;
     std::span<const Option> options = {};
 
-    // If one of the first two throws, the product's start fails. The third also runs after a failed start.
+    // If one of the first two throws, Host::Start does, too. The third also runs after a failed start.
     void (*beforeStart)(Host& host) = nullptr;
     void (*afterStart)(Host& host) = nullptr;
     void (*beforeStop)(Host& host) = nullptr;
