@@ -1,5 +1,5 @@
-// Remembers the VPN provider, because the servers decide on it some time after startup. Until then, all
-// features would be blocked, and the first connection would have no kill switch.
+// Remembers the VPN provider, because the servers decide on it some time after startup. Without a provider,
+// all features are blocked, and connections have no kill switch.
 #include "bl/vpn/current_provider.h"
 
 #include "accepted_provider.h"

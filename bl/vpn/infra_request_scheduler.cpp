@@ -63,7 +63,7 @@ void InfraRequestScheduler::Stop() {
     callback_.reset();
 }
 
-// Returns the milliseconds since the first failure. Starts again if the clock was set back before it.
+// Returns the milliseconds since the streak began. Restarts it if the clock was set back before that.
 std::int64_t InfraRequestScheduler::MeasureStreak() {
     const tuva::DateTime now = tuva::DateTime::Now();
     if (!streak_.start.IsValid() || now < streak_.start) {

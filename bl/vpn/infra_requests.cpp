@@ -265,7 +265,7 @@ void InfraRequests::CreateScheduler(Request& request) {
 }
 
 void InfraRequests::Repeat(Request& request) {
-    // Known problems are requested again at the next failure, not here.
+    // KnownInfraProblemsProvider requests known problems again when needed.
     const bool isStillWanted = request.kind != Kind::KnownProblems;
     if (Cancel(request) && !IsStopping())
         Publish(request.kind, tuva::eOperationTimeout, /*retryScheduled=*/isStillWanted);

@@ -1,5 +1,5 @@
-// The facade's requests to the VPN servers. They're repeated after transient failures and, except for known
-// problems, if unanswered for five minutes.
+// The facade's requests to the VPN servers. They're repeated if the answer is a transient failure or, except
+// for known problems, if none arrives within five minutes.
 //
 // Locks are taken in this order: `callbackLock_`, the request's lock, the facade's `clientLock_`. The
 // facade's general lock is never needed here. Sinks and timers refer to the facade weakly.
@@ -41,7 +41,7 @@ public:
     void Cancel(Kinds kinds);
     // First lets a current answer reach its subscribers. Afterwards nothing is sent or delivered.
     void CancelForStop(Kinds kinds);
-    // Retries failed requests without further delay.
+    // Retries requests after transient failures, without further delay.
     void RetryNow(Kinds kinds);
     // Retries requests that weren't allowed before.
     void RetryRefused(Kinds kinds);

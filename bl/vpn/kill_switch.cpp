@@ -1,4 +1,5 @@
-// Manages the kill switch's setting, rebuilds the tunnel after changes, and reports when traffic is blocked.
+// Manages the kill switch's setting, rebuilds the tunnel after changes, and reports when a lost tunnel blocks
+// traffic.
 //
 // Without a network, a lost tunnel can't be rebuilt, only ended. So a changed setting waits for the network
 // or the tunnel.

@@ -273,7 +273,7 @@ private:
 
     IRegionsRequester& Servers() { return Get<IRegionsRequester>(); }
 
-    // Only traces a failed request, because the caller gets the cached list anyway.
+    // Only traces a failed request.
     void Note(result_t result, const char* call,
               std::source_location where = std::source_location::current()) {
         std::ignore = tuva::TraceFailure(tracer(), result, call, where);

@@ -1,5 +1,5 @@
-// Keeps the tunnel's library loaded after the first connection request, so that the VPN client doesn't unload
-// it between connections.
+// Loads the tunnel's library when a connection is requested, and never releases it, so that it isn't unloaded
+// between connections.
 #include "bl/core/logic.h"
 #include "bl/vpn/vpn_connection.h"
 #include "tuva/paths.h"

@@ -100,7 +100,8 @@ public:
     }
 
 private:
-    // Throws if the flag is missing or isn't a signed 32-bit number. Negative numbers count as very large.
+    // Throws if the flag is missing or doesn't begin with a signed 32-bit number. Negative numbers count as
+    // very large.
     std::uint32_t SizeByFlag() {
         IFeatureFlags* const flags = Find<IFeatureFlags>();
         if (!flags) return 0;

@@ -4,8 +4,8 @@
 // changes the state and notifies subscribers. `generalLock_` is held while calling the facade, so that no
 // report is processed before the request that caused it is recorded. It's never held while waiting.
 //
-// A request that must wait for the old tunnel is planned, without blocking a thread. Each report advances it
-// as far as possible. A newer request replaces it if its ReconnectCondition allows that, and `Disconnect`
+// A request that must wait for the old tunnel is planned, without blocking a thread. Each new state advances
+// it as far as possible. A newer request replaces it if its ReconnectCondition allows that, and `Disconnect`
 // drops it.
 #include "bl/vpn/vpn_connection.h"
 

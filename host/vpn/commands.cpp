@@ -60,7 +60,8 @@ std::optional<Route> PlannedRoute(Host& host) {
     return Route{goal.location, goal.proxyLocation};
 }
 
-// Waits for the tunnel. Returns early if another tunnel must end first, because this can take long.
+// Waits for the tunnel. Returns early if the old one is still connecting or reconnecting, because this can
+// take long.
 void AwaitConnection(Console& console) {
     Host& host = console.host;
     const winapi::Clock& clock = winapi::Machine::Current().clock();

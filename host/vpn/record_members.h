@@ -15,7 +15,7 @@
 namespace host::vpn {
 namespace detail {
 
-// Also clears all other optional members.
+// Also clears other optional members.
 void ReadMember(tuva::IServiceLocator& locator, std::string_view name, std::string_view value,
                 tuva::any_struct_t& record);
 

@@ -11,7 +11,7 @@ namespace host {
 
 class VpnTunnel;
 
-// State that the client shares with its tunnels and requests.
+// State that the client shares with its tunnels.
 struct VpnWorld {
     // The only way to call the module: in order, and without the lock.
     void Post(std::function<void()> call) {

@@ -32,7 +32,7 @@ enum class ConnectionScenario : std::uint32_t {
 
 enum class ConnectCondition : std::uint32_t { Default = 0, IgnoreUnavailableFeatures = 1 };
 
-// Whether a request replaces an existing connection.
+// Whether a request replaces an existing tunnel.
 enum class ReconnectCondition : std::uint32_t {
     None = 0,
     Force = 1,

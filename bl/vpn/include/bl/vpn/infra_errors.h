@@ -1,4 +1,4 @@
-// Events for failed requests to the VPN's servers, and for refused connections.
+// Events for failed requests to the VPN's servers, and for connections refused because of their location.
 #pragma once
 
 #include "bl/vpn/facade.h"

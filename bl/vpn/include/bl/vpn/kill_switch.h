@@ -12,8 +12,8 @@ struct IVpnTrafficLeakPreventionState : tuva::IObject {
 
 struct IVpnTrafficLeakPreventionSettings : tuva::IObject {
     static constexpr tuva::InterfaceId kIid{0x062575C0};
-    // Returns 0x80000061 without the feature "KillSwitch". Rebuilds an existing tunnel. If it was lost, this
-    // may wait until the tunnel or the network is back.
+    // Returns 0x80000061 without the feature "KillSwitch". A tunnel with the other setting is rebuilt in the
+    // background. If it was lost, this may have to wait until the tunnel or the network is back.
     virtual tuva::result_t SetEnabled(bool enabled) = 0;
     virtual tuva::result_t IsEnabled() = 0;  // 1: no, or the feature is missing
 };
