@@ -43,7 +43,7 @@ TEST_F(ProductInfoTest, PrefersTheLibraryBesideTheModule) {
     EXPECT_EQ(GetProductInfo().productId, u"m");
 }
 
-TEST_F(ProductInfoTest, FindsTheLibraryInTheCurrentFolder) {
+TEST_F(ProductInfoTest, FindsTheLibraryInTheSystemFolder) {
     AddLibrary(u"C:\\Windows\\System32\\product_info.dll", {{"GetProductVersionInfo2", &Fill<'c'>}});
     EXPECT_EQ(GetProductInfo().productId, u"c");
 }

@@ -1,4 +1,4 @@
-// Starts and stops the business logic, and creates everything that the logics share.
+// Starts and stops the business logic.
 #pragma once
 
 #include <atomic>

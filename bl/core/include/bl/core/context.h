@@ -33,8 +33,8 @@ struct ILogicContainer {
     // Sends a message of the older framework from the product's object.
     virtual tuva::result_t sysSendMsg(ost::MessageClass messageClass, ost::MessageId id) = 0;
     virtual ost::ITaskManager* GetTaskManager() const = 0;
-    // Throws UnknownLogic if no logic serves the interface, and ProductStopping if the logic would have to be
-    // created during the stop. With a class ID, only that logic is asked.
+    // Throws if the interface isn't available: for example, UnknownLogic if no logic serves it, or
+    // ProductStopping during the stop. With a class ID, only that logic is asked.
     virtual void GetRequiredInterface(tuva::InterfaceId iid, void** out, tuva::ClassId clsid = {}) = 0;
     // Never throws: `out` is null if no logic serves the interface. Returns false if a later request may
     // succeed.

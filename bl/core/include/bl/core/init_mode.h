@@ -1,4 +1,4 @@
-// The init mode: the first run after an installation, a product or Windows upgrade, or a migration.
+// The init mode begins the first run after an installation, a product or Windows upgrade, or a migration.
 #pragma once
 
 #include "tuva/events.h"

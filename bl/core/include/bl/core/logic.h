@@ -6,7 +6,7 @@
 //                      Uses<tuva::IServiceManager>,                 // from the host's locator
 //                      Serves<IKillSwitchState>,
 //                      CreatedBy<IStartupEvent>,                    // exists when this is first fired
-//                      Follows<IVpnConnectionEvents>,               // subscribed for the logic's lifetime
+//                      Follows<IVpnConnectionEvents>,               // subscribed automatically
 //                      Listens<ISystemPowerEvents>,                 // subscribed by Subscribe<E>()
 //                      Fires<IKillSwitchEvents>,
 //                      WithPipeline> {                              // has tasks that run one by one
@@ -57,7 +57,7 @@ struct Answers {};  // available only through the logic's QueryInterface
 template <class... E>
 struct Listens {};
 template <class... E>
-struct Follows {};  // subscribed for the logic's lifetime; creation fails if subscribing fails
+struct Follows {};  // subscribed automatically; creation fails if subscribing fails
 template <class... E>
 struct CreatedBy {};  // subscribed; the first of these events creates the logic if it doesn't exist yet
 template <class... E>

@@ -35,7 +35,7 @@ enum class Source { Required, Optional, Host, HostIfThere };
 // Caches the address of an interface that a logic uses, for fast access. LivingLogics holds the reference.
 class CachedInterface {
 public:
-    // Returns false if the interface hasn't been looked up yet.
+    // Returns false if the interface must be looked up.
     bool Load(void*& known) const {
         known = address_.load(std::memory_order_acquire);
         return known != Unresolved();

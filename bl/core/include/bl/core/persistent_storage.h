@@ -32,7 +32,7 @@ struct IPersistentMember : IStorageLock {
 enum class InTraces { Shown, Hidden };
 
 // Values without a section are stored in the root. Opening a value again returns the same object, whatever
-// the default. Opening a structure as a value throws, and vice versa.
+// the default. Throws if it was opened as a structure, or vice versa.
 struct IBlPersistentStorage : IStorageLock {
     static constexpr tuva::InterfaceId kIid{0xF94230F8};
     virtual tuva::InterfacePtr<IPersistentValue> OpenValue(std::string_view section, std::string_view name,

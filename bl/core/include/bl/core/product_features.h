@@ -19,7 +19,7 @@ struct FeatureStatus {
     tuva::vector_t<tuva::string8_t> reasons;  // unordered
 };
 
-// Names are hierarchical: "a.b" is a part of "a". Functions append to the lists that they fill.
+// Names are hierarchical: "a.b" is a part of "a". Functions that return a list append to it.
 //
 // The provider calls controllers, and fires the events at the end of this file, under its own lock on the
 // caller's thread. So don't call it while holding a lock that your handlers need.
