@@ -1,6 +1,7 @@
 #include "terminal.h"
 
 #include <editline/readline.h>
+#include <fcntl.h>
 #include <langinfo.h>
 #include <poll.h>
 #include <sys/eventfd.h>
@@ -56,14 +57,23 @@ int WatchSignals() {
     return descriptor;
 }
 
+// Ctrl-C drops unread input, even between `poll` and `read`, so `read` must not wait. Opens the terminal
+// again, because other programs share the mode of standard input. That can fail, for example after `su`.
+int OpenInput(bool interactive) {
+    const int own = interactive ? open("/proc/self/fd/0", O_RDONLY | O_NONBLOCK | O_NOCTTY | O_CLOEXEC) : -1;
+    return own < 0 ? STDIN_FILENO : own;
+}
+
 }  // namespace
 
 Terminal::Terminal()
     : interactive_(isatty(STDIN_FILENO) && isatty(STDOUT_FILENO)),
+      input_(OpenInput(interactive_)),
       signals_(WatchSignals()),
       overwritten_(eventfd(0, EFD_CLOEXEC)) {}
 
 Terminal::~Terminal() {
+    if (input_ != STDIN_FILENO) close(input_);
     close(signals_);
     close(overwritten_);
 }
@@ -92,14 +102,17 @@ void Terminal::Resume() {
 
 int Terminal::ReadByte() {
     for (;;) {
-        pollfd sources[] = {{signals_, POLLIN}, {overwritten_, POLLIN}, {STDIN_FILENO, POLLIN}};
+        pollfd sources[] = {{signals_, POLLIN}, {overwritten_, POLLIN}, {input_, POLLIN}};
         if (poll(sources, std::size(sources), -1) < 0 && errno != EINTR) return EOF;
         if (sources[0].revents) return interactive_ && TakeSignal(SIGINT) ? kCtrlC : EOF;
         if (eventfd_t lines; sources[1].revents && eventfd_read(overwritten_, &lines) == 0) {
             std::cout << kClearLine << std::flush;
             rl_forced_update_display();
         }
-        if (unsigned char byte; sources[2].revents) return read(STDIN_FILENO, &byte, 1) == 1 ? byte : EOF;
+        if (!sources[2].revents) continue;
+        unsigned char byte;
+        if (const ssize_t count = read(input_, &byte, 1); count >= 0 || errno != EAGAIN)
+            return count == 1 ? byte : EOF;
     }
 }
 

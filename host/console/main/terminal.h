@@ -47,6 +47,7 @@ private:
     std::string begun_;  // unfinished line of a script, which may continue after a restart
 
     const bool interactive_;
+    const int input_;
     const int signals_;
     const int overwritten_;  // readable after output has replaced the line being typed
 };
