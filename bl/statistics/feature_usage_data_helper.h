@@ -1,4 +1,4 @@
-// Stores the events of all features, and sends them according to each feature's stored settings.
+// Stores and sends the events of all features.
 #pragma once
 
 #include <functional>

@@ -7,9 +7,9 @@
 
 namespace bl::statistics {
 
-// Class of the product's IZephAdditionalInfoProvider. It supports the records below, ProductFacts, and
-// AgreementAcceptanceStatistic. Returns 0x80000063 if an ID was never read and its service is missing, and
-// 0x8000004C for other types and failures.
+// Class of the product's IZephAdditionalInfoProvider. It supports ProductStatisticInfo, the three records
+// after it, ProductFacts, and AgreementAcceptanceStatistic. Returns 0x80000063 if an ID was never read and
+// its service is missing, and 0x8000004C for other types and failures.
 inline constexpr tuva::ClassId kAdditionalInfoProviderClass{0xC024914A};
 
 struct ModuleVersionNumber {

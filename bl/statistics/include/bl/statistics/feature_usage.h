@@ -21,7 +21,8 @@ struct IStructuredFeatureUsageControl : tuva::IObject {
     virtual tuva::result_t Finish() = 0;  // as above
 };
 
-// Sends its events after every 24 hours without a restart, and whenever 32 KB have accumulated.
+// Sends its events after every 24 hours without a restart, after successful update checks, and whenever 32 KB
+// have accumulated.
 struct IProtectionUsageControl : tuva::IObject {
     static constexpr tuva::InterfaceId kIid{0x6A8787CB};
     // `source` and `action` are the user interface's numbers. With a tracking ID, the event also contains the

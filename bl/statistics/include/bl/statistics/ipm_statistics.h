@@ -52,7 +52,7 @@ struct IIpmStatisticsSender : tuva::IObject {
                                 std::string_view contentId) = 0;
 };
 
-// The functions return 1 if collecting isn't allowed.
+// The functions return 1 before the initialization, and if collecting isn't allowed.
 struct IIpmStatistics : tuva::IObject {
     static constexpr tuva::InterfaceId kIid{0xE0900287};
     virtual tuva::result_t SendApplicationButtonShown(std::string_view content, std::string_view button) = 0;
