@@ -85,7 +85,7 @@ public:
     // Takes the new name from `profile`, and returns the new profile in it.
     virtual error_t CloneProfile(std::string_view parent, cProfile& profile, std::uint32_t flags,
                                  Object* client) = 0;
-    // Fills the record with the settings of a predefined level.
+    // Fills the record with default settings. This host has one set for all levels.
     virtual error_t ExchangeProfileObject(std::string_view name, std::int32_t level, bool flag,
                                           Serializable& record) = 0;
 

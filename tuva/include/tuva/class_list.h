@@ -14,7 +14,7 @@ struct IClassList : IObject {
     virtual bool IsShared(ClassId clsid) = 0;
 };
 
-// Every module provides this class.
+// Class of the module's IClassList.
 inline constexpr ClassId kClassListClass{0x91A5F27C};
 
 }  // namespace tuva::module

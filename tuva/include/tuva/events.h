@@ -5,8 +5,8 @@
 
 namespace tuva {
 
-// The source holds a reference to each sink. Both functions return 0x80000046 for null, and Unsubscribe
-// returns 0x8000004C for an unknown sink.
+// A source that fires events holds a reference to each sink. EventSource returns 0x80000046 for null, and
+// 0x8000004C if an unknown sink unsubscribes.
 template <class Sink, InterfaceId Id>
 struct ISubscription : IObject {
     static constexpr InterfaceId kIid = Id;

@@ -20,9 +20,9 @@ struct IStorage : IObject {
     virtual result_t GetNodeName(std::uint32_t index, string8_t& name) = 0;
     virtual result_t GetName(string8_t& name) = 0;
 
-    // The value named "" belongs to the node itself. An empty variant receives the stored type. Others keep
-    // their type: the value is converted, or 0x8000005D is returned and nothing changes. For them, a stored
-    // null counts as missing.
+    // The value named "" belongs to the node itself. An empty or null variant receives the stored type.
+    // Others keep their type: the value is converted, or 0x8000005D is returned and nothing changes. For
+    // them, a stored null counts as missing.
     virtual result_t GetValue(std::string_view name, variant_t& value) = 0;
     virtual result_t GetValue(std::uint32_t index, variant_t& value) = 0;
     virtual result_t SetValue(std::string_view name, const variant_t& value) = 0;
