@@ -16,7 +16,7 @@ public:
         : environment_(locator, "IpmContentAsyncRequestsHandler") {}
 
     // Returns 0 if the callback will be called once, unless the request is removed or dropped. Throws if the
-    // engine is needed but unavailable.
+    // engine is unavailable for an update.
     tuva::result_t AddRequest(tuva::SerId type, const tuva::LocalePair& locale,
                               ::ipm::IContentAsyncCallback& callback, bool updated);
     // Covers all locales. Returns 0x8000004C if no such request is pending.

@@ -1,6 +1,6 @@
 // Keeps copies of installation logs until the user decides whether to send them, or a restart closes the
 // question. Asks once a user interface has subscribed and neither silent nor full-screen mode is active, but
-// doesn't notice a silent mode that begins after the product's start.
+// doesn't notice a silent mode that begins during this run.
 #include "bl/product_update/error_report.h"
 
 #include "bl/core/logic.h"

@@ -10,7 +10,7 @@ using namespace std::chrono_literals;
 using product_platform::Schedule;
 using tuva::DateTime;
 
-// Delays come from announcements, and must not overflow here or in the scheduler's smaller units.
+// Delays come from announcements, and must not overflow.
 DateTime After(DateTime time, Schedule::Duration delay) {
     constexpr Schedule::Duration kLongest = std::chrono::years(100);
     return DateTime(time.ticks() + std::min(delay, kLongest).count());

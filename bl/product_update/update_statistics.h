@@ -67,8 +67,8 @@ public:
           locator_(locator),
           tracer_(tracer) {}
 
-    // --- Steps: sent when the product has started and the host accepts them. `force` doesn't wait for the
-    // host, which may then drop them.
+    // --- Steps: sent after `CompleteStartup`, when the host accepts them. `force` doesn't wait for the host,
+    // which may then drop them.
     void Send(UpdateReport report);
     void SendLaunchedOnNewVersion();
     void SendDeferred(bool force = false);

@@ -23,7 +23,7 @@ TEST_F(ProductUpdateTest, KeepsWaitingAcrossRestarts) {
     EXPECT_EQ(State(), WaitStartDownload);
     EXPECT_EQ(DueIn(kSystemState), 1h);
 
-    RestartProduct();  // the last run may have ended during a download
+    RestartProduct();
     EXPECT_EQ(State(), WaitReloadDistrSchedule);
     EXPECT_EQ(DueIn(kReloadDistributive), 3h);
     EXPECT_EQ(DueIn(kSystemState), std::nullopt);

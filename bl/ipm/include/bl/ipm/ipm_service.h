@@ -67,7 +67,7 @@ struct IIpmService : tuva::IObject {
     virtual tuva::result_t GetCustomizableContentAsync(tuva::SerId type, const tuva::LocalePair* locale,
                                                        IContentAsyncCallback* callback,
                                                        tuva::InterfacePtr<ICancellableRequest>* request) = 0;
-    // Requests an update from the vendor's server first, if that is allowed now.
+    // Requests an update from the vendor's server first, if that is allowed.
     virtual tuva::result_t GetUpdatedCustomizableContentAsync(
         tuva::SerId type, const tuva::LocalePair* locale, IContentAsyncCallback* callback,
         tuva::InterfacePtr<ICancellableRequest>* request) = 0;

@@ -1,4 +1,4 @@
-// Asks the user whether to send the logs of a failed installation.
+// Asks the user whether to send the logs of a setup that failed.
 #pragma once
 
 #include "tuva/events.h"

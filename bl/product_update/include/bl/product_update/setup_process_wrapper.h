@@ -16,7 +16,7 @@ struct SetupItem {
 struct SetupInfo {
     tuva::string16_t distrPath;
     tuva::vector_t<SetupItem> primaryItems, secondaryItems;
-    std::uint64_t distrSize = 0;  // of the setup program; 0 before its download
+    std::uint64_t distrSize = 0;  // of the setup program; set by `DownloadVerInfo`
     bool firstFlag = true;
     bool secondFlag = false;
 };
