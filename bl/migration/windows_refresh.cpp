@@ -5,7 +5,6 @@
 #include "bl/agreements/acceptance_events.h"
 #include "bl/agreements/agreements_service.h"
 #include "bl/core/init_mode.h"
-#include "bl/core/lifecycle.h"
 #include "bl/core/logic.h"
 #include "bl/core/persistent_param.h"
 #include "bl/product/product_information.h"
@@ -37,7 +36,7 @@ class RestoreAfterWindowsRefresh final
                    Uses<IXmlStorageFactory, IStructureXmlSerializer>,
                    Serves<IRestoreAfterWindowsRefresh, IRestoreAfterWindowsRefreshItems>,
                    Listens<IAcceptanceFactChangedEvent>,
-                   CreatedBy<IProductReadyEvent, IPostInstallEvent, IPostMigrateEvent, IPostOsUpgradeEvent>,
+                   CreatedBy<IPostInstallEvent, IPostMigrateEvent, IPostOsUpgradeEvent>,
                    Fires<IRestoreAfterWindowsRefreshEvent>> {
 public:
     static constexpr ClassId kClassId{0xB9891AA7};
@@ -46,10 +45,6 @@ public:
     explicit RestoreAfterWindowsRefresh(Context context) : Logic(std::move(context)) {
         std::ignore = Subscribe<IAcceptanceFactChangedEvent>();
     }
-
-    // Ensures that the logic exists in every run: if the file missed a revocation, the next refresh would
-    // undo it.
-    result_t OnProductReady() override { return sOk; }
 
     result_t OnPostInstall(InstallReason) override { return SaveRestorableSettings(); }
     result_t OnPostMigrate() override { return SaveRestorableSettings(); }
