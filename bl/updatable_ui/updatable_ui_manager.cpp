@@ -354,7 +354,7 @@ private:
         UiUpdateState record = record_;
         record.contentId = offer.contentId;
         record.expirationDate = offer.expirationDate;
-        record.wasTfuEnabled = false;  // HoldVersionUpdates doesn't change the user's setting
+        record.wasTfuEnabled = false;  // HoldVersionUpdates keeps the setting, so don't turn it on again
         Enter(record, State::Downloading, u"UpdateDownloadStarted");
         tuva::Check(updatedVersion_.Set(GetVersion()));
         tuva::Check(Save(record));  // the next start must know of the download

@@ -6,7 +6,7 @@
 
 namespace product_platform {
 
-// The first part that is missing or not a number, and all parts after it, are 0.
+// Like ParseFourPartVersion, but missing numbers are 0.
 tuva::Version ParseFilterVersion(std::u16string_view text);
 
 // Both functions throw std::bad_cast unless the text is an integer that fits.

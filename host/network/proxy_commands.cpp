@@ -195,6 +195,6 @@ const Command kNetProxy{"net", "proxy off|HOST:PORT", "Set the system proxy of W
                         "The product reads the system proxy again when the network or the VPN changes."};
 const Command kProxyLogin{
     "proxy", "login USER PASSWORD", "Make the product's proxy require a login", DemandLogin,
-    "A service of the host then asks the product, which asks the user unless a saved login works."};
+    "A service of the host then needs a login. Unless a saved one works, the product asks the user."};
 
 }  // namespace host::network

@@ -92,7 +92,7 @@ PortalClient& StartedClient(Console& console) {
     return console.host.Get<PortalClient>();
 }
 
-// Once the command's registration has begun, no other can fail.
+// Receives the error if the command's registration fails.
 struct Refusal final : tuva::Implements<ITolkRegistrationEvents> {
     result_t OnRegistered(bool) override { return tuva::sOk; }
     result_t OnRegistrationError(result_t error) override { return result.store(error), tuva::sOk; }

@@ -21,8 +21,8 @@ struct ITolk : tuva::IObject {
 // Both wait up to five minutes for the portal, and return 0x80000063 if another call is running.
 struct ITolkConnect : tuva::IObject {
     static constexpr tuva::InterfaceId kIid{0xC4D9006A};
-    // Accepts "MyNorvane" and "MyNorvaneFeatures". Returns 0 only if connected; if a secret code is required,
-    // returns another success code.
+    // Accepts the agreements "MyNorvane" and "MyNorvaneFeatures". Returns 0 only if connected; if a secret
+    // code is required, returns another success code.
     virtual tuva::result_t ConnectToTolk(std::string_view login, std::string_view password) = 0;
     virtual tuva::result_t DisconnectFromTolk() = 0;
 };

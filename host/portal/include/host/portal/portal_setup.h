@@ -69,7 +69,7 @@ struct PortalSetup {
     std::uint32_t answerMs = 0;                   // for everything else, except signing in
     tuva::result_t nextRegistration = tuva::sOk;  // a failure: the next registration fails with it
     tuva::result_t nextMessage = tuva::sOk;       // the same for the next message
-    tuva::vector_t<PortalMoveResult> nextMoves;   // results of moves by token or anonymous ID, in order
+    tuva::vector_t<PortalMoveResult> nextMoves;   // results of moves to accounts by token or anonymous ID
     tuva::result_t signOnResult = tuva::sOk;      // a failure: the providers aren't available
 
     TUVA_RECORD(PortalSetup, 0x504F5200, accounts, oneTimePasswords, entries, anonymousIds, addresses,
