@@ -96,7 +96,7 @@ struct IFeedbackReports : tuva::IObject {
                                         tuva::InterfacePtr<IOperationHandle>& handle) = 0;
 };
 
-// Sends the logs of a failed installation or uninstallation. Empty paths are skipped.
+// Sends the logs of a failed update or uninstallation. Empty paths are skipped.
 struct IInstallerLogsReporter : tuva::IObject {
     static constexpr tuva::InterfaceId kIid{0x58CF2703};
     virtual tuva::result_t SendInstallerLogs(bool afterCleanup, std::u16string_view miniLogPath,
