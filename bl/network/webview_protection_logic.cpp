@@ -10,6 +10,7 @@
 #include "tuva/text.h"
 #include "tuva/windows/environment.h"
 #include "tuva/windows/filesystem.h"
+#include "tuva/windows/protected_folder.h"
 #include "tuva/windows/remove.h"
 #include "tuva/windows/token.h"
 #include "tuva/windows/without_links.h"
@@ -55,22 +56,6 @@ result_t RemoveUserFolder(const string16_t& path) {
     Handle above;
     const result_t result = HoldFolder(GetParentPath(path), above);
     return Failed(result) ? result : RemoveWhateverIsAt(path);
-}
-
-// Accepts administrators and the service as owners.
-bool IsOwnedByOthers(const Handle& folder, const PrincipalId& user) {
-    void *owner = nullptr, *descriptor = nullptr;
-    winapi::ACL* list = nullptr;
-    const winapi::DWORD error =
-        winapi::GetSecurityInfo(folder.get(), winapi::SE_FILE_OBJECT,
-                                winapi::OWNER_SECURITY_INFORMATION | winapi::DACL_SECURITY_INFORMATION,
-                                &owner, nullptr, &list, nullptr, &descriptor);
-    tuva::Check(tuva::windows::ResultCodeFromSystemError(error));
-    const tuva::windows::LocalPtr<void> freed(descriptor);
-    const auto isOwner = [&](const PrincipalId& sid) {
-        return winapi::EqualSid(owner, sid.data()) ? tuva::sOk : tuva::sFalse;
-    };
-    return isOwner(user) != tuva::sOk && tuva::windows::IsSystemServiceOrAdministrator(isOwner) != tuva::sOk;
 }
 
 void TryGrantAccess(tuva::ITracer* tracer, const string16_t& path, const Handle& folder,

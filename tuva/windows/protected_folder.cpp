@@ -6,7 +6,6 @@
 #include "tuva/exception.h"
 #include "tuva/paths.h"
 #include "tuva/windows/filesystem.h"
-#include "tuva/windows/principals.h"
 #include "tuva/windows/remove.h"
 #include "tuva/windows/without_links.h"
 #include "winapi/files.h"
@@ -48,19 +47,35 @@ bool IsOwnerTrusted(const void* owner) {
         });
 }
 
-bool IsProtected(const Handle& folder, const winapi::ACL& wanted) {
-    void *owner = nullptr, *descriptor = nullptr;
+struct Security {
+    void* owner = nullptr;
     winapi::ACL* list = nullptr;
+    windows::LocalPtr<void> descriptor;  // contains both
+};
+
+Security GetSecurity(const Handle& folder) {
+    Security found;
+    void* descriptor = nullptr;
     const winapi::DWORD error =
         winapi::GetSecurityInfo(folder.get(), winapi::SE_FILE_OBJECT,
                                 winapi::OWNER_SECURITY_INFORMATION | winapi::DACL_SECURITY_INFORMATION,
-                                &owner, nullptr, &list, nullptr, &descriptor);
+                                &found.owner, nullptr, &found.list, nullptr, &descriptor);
     Check(windows::ResultCodeFromSystemError(error));
-    const windows::LocalPtr<void> freed(descriptor);
-    return IsOwnerTrusted(owner) && IsSameList(list, wanted);
+    found.descriptor = windows::LocalPtr<void>(descriptor);
+    return found;
+}
+
+bool IsProtected(const Handle& folder, const winapi::ACL& wanted) {
+    const Security found = GetSecurity(folder);
+    return IsOwnerTrusted(found.owner) && IsSameList(found.list, wanted);
 }
 
 }  // namespace
+
+bool IsOwnedByOthers(const Handle& folder, const PrincipalId& user) {
+    const Security found = GetSecurity(folder);
+    return !winapi::EqualSid(found.owner, user.data()) && !IsOwnerTrusted(found.owner);
+}
 
 Handle HoldProtectedFolderOf(std::u16string_view path) {
     constexpr int kAttempts = 3;  // another user may recreate the folder first
