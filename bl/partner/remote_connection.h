@@ -12,7 +12,7 @@ struct IHuxRemoteConnection : tuva::IObject {
     virtual void Initialize(std::u16string_view folder, std::string_view productGuid) = 0;
     // Connects if possible.
     virtual bool IsConnected() = 0;
-    // After Initialize, throws if the suite was never connected.
+    // Call this only after IsConnected has returned true.
     virtual bool GetAccessPoint(tuva::InterfacePtr<IHuxAccessPoint>& accessPoint) = 0;
     // Unloads the libraries. Release all objects of the suite first.
     virtual void Deinitialize() = 0;

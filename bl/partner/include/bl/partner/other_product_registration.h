@@ -25,7 +25,7 @@ using ITolkVespOtherProductRegistrationEventsSubscription =
 // Optional; integration is supported without it.
 struct IHuxVespIntegrationPolicy : tuva::IObject {
     static constexpr tuva::InterfaceId kIid{0x0BEFE216};
-    virtual bool IsIntegrationUnsupported() = 0;  // true if the two products are customized differently
+    virtual bool IsIntegrationUnsupported() = 0;
 };
 
 struct UsedAutoRegistrationCredentials {

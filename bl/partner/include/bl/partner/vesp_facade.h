@@ -78,7 +78,7 @@ struct IVpnCapability : AlsoKnownAs<0x7CEC533A> {
 // --- Protection
 
 struct WiFiProtectionStatus {
-    std::uint32_t state = 1;   // 0: running, 1: not running
+    std::uint32_t state = 1;   // 0: enabled, 1: disabled
     std::uint32_t reason = 0;  // decided by 0: the settings, 1: the suite
 };
 
