@@ -5,7 +5,7 @@
 
 namespace host::agreements {
 
-inline constexpr char kCurrentVersion[] = "2026.1";  // version of all agreements
+inline constexpr char kCurrentVersion[] = "2026.1";  // of all agreements
 inline constexpr char16_t kDocumentsFolder[] = u"C:\\Program Files\\Product\\Doc";
 
 licensing::agreements::AgreementsManagerSettings DefaultSettings();

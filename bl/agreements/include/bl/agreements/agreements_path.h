@@ -1,4 +1,4 @@
-// Finds the texts of agreements.
+// Finds the texts of agreements. Returns the same text for all versions of an agreement.
 #pragma once
 
 #include <optional>
