@@ -1,7 +1,8 @@
 // Checks on its own thread whether there is a network and an Internet connection.
 //
 // The thread sleeps until the system reports a change or a subscriber is added. A timer repeats the check
-// only while the Internet is unavailable. Without reports from the system, the thread polls.
+// only while the Internet is unavailable. If the network list manager can't be reached, the thread
+// periodically tries again.
 #include "net_detector.h"
 
 #include <mutex>

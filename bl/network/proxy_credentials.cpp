@@ -1,6 +1,6 @@
 // Requests for proxy credentials wait in one queue. A request that hasn't tried the credentials stored for
-// its proxy gets those. Otherwise, the user is asked, once for all requests for that proxy. Other proxies
-// follow later: credentials must not reach a proxy that the user wasn't asked about.
+// the proxy's host (on any port) gets those. Otherwise, the user is asked, once for all requests for that
+// proxy. Other proxies follow later, because the user's answer isn't meant for them.
 #include <algorithm>
 
 #include "bl/product/password_crypt.h"

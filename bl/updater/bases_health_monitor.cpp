@@ -88,7 +88,7 @@ public:
     result_t OnNewDump(const tuva::string16_t&, const tuva::string16_t&, bool, DateTime) override {
         return tuva::sOk;
     }
-    // Without a dump, the earlier runs didn't crash, so only this run counts.
+    // Without a new dump, the last run didn't crash, so only this run counts.
     result_t OnNewDumpsChecked(bool found) override {
         if (!found && !dumpWritingDisabled_) productFailCount_ = 1;
         return tuva::sOk;

@@ -1,4 +1,5 @@
-// The hotfix names that the module stores: those active now, and those active after the next reboot.
+// The hotfix names that the module stores: those active now and, if they differ, those active after the next
+// reboot.
 #pragma once
 
 #include "bl/core/persistent_param.h"

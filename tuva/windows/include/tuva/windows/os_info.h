@@ -1,4 +1,4 @@
-// Describes the running Windows for statistics and diagnostics.
+// Describes the running Windows.
 #pragma once
 
 #include "tuva/string.h"
