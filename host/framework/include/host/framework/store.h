@@ -34,8 +34,8 @@ tuva::result_t Commit(tuva::IStorage& storage, const std::function<void()>& chan
 // Saves any content as a store in its own file.
 tuva::result_t SaveStore(const tuva::string16_t& path, std::string_view content);
 // Passes the saved content to `read`, unless the file is missing or damaged. `read` throws if it can't use
-// any of the content, and returns false if it had to skip a part. On failure, the file exists but can't be
-// used now, so the caller must not treat it as empty.
+// any of the content, and returns false if it had to skip a part. On failure, the file may exist, so the
+// caller must not treat it as empty.
 tuva::result_t LoadStore(const tuva::string16_t& path,
                          const std::function<bool(std::string_view content)>& read);
 // Succeeds if the file is missing.
