@@ -108,7 +108,7 @@ private:
         return info;
     }
 
-    // Returns whether a tunnel with the other setting exists or is being created.
+    // Returns whether a connection with the other setting exists.
     bool IsTunnelOtherThan(bool enabled) {
         ConnectionSettings goal;
         bool isPlanned = false;

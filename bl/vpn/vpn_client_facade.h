@@ -56,7 +56,7 @@ public:
     tuva::result_t BlockInternetTraffic() override;
     tuva::result_t Disconnect(vesp::ConnectionStateReason reason) override;
 
-    // Called on the client's thread, which must never wait for `generalLock_`.
+    // Called on the client's threads. Don't hold `generalLock_` while notifying subscribers.
     tuva::result_t OnStateChanged(vesp::ConnectionState state, vesp::ConnectionStateReason reason,
                                   const tuva::string8_t& text) override;
     tuva::result_t OnReconnectionAttempt(const vpn_client_facade::ReconnectionAttempt& attempt) override;

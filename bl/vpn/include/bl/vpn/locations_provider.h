@@ -32,7 +32,7 @@ struct ILocationsProviderEvents : tuva::IObject {
     virtual tuva::result_t OnProfileLocationsChanged(const tuva::string8_t& profile,
                                                      const Locations& locations) = 0;
     virtual tuva::result_t OnProxyLocationsChanged(const Locations& locations) = 0;
-    virtual tuva::result_t OnUltraReliableLocationsChanged(const Locations& locations) = 0;
+    virtual tuva::result_t OnUltraReliableLocationsChanged(const Locations& locations) = 0;  // never empty
 };
 
 struct ILocationsCacheInvalidator : tuva::IObject {

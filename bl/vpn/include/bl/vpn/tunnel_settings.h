@@ -1,4 +1,4 @@
-// Settings for new tunnels: the user's choices, as far as Windows and the VPN provider allow them.
+// Settings for new tunnels. Windows and the VPN provider limit the user's choices.
 #pragma once
 
 #include "bl/vpn_features/product_settings.h"
@@ -17,7 +17,7 @@ struct IVpnProtocolAvailabilityProvider : tuva::IObject {
     virtual tuva::result_t GetProtocols(ProtocolChoices& protocols) = 0;
 };
 
-// Reports every change in order.
+// Reports changes in order, except those that GetProtocols finds first.
 struct IVpnProtocolAvailabilityProviderEvents : tuva::IObject {
     static constexpr tuva::InterfaceId kIid{0xE4CBD27F}, kSubscriptionIid = kIid;
     virtual tuva::result_t OnAvailableProtocolsChanged(const ProtocolChoices& protocols) = 0;
