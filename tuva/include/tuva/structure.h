@@ -10,7 +10,7 @@
 //
 // Some records must be created from their IDs, such as those that are read into an empty any_struct_t. Add
 // them to `records` in the package.cpp of their folder in bl/; the module reports these records to the host.
-// Those of the host's interfaces are listed in a package.cpp in host/.
+// Records of the host's interfaces are listed in a package.cpp in host/.
 //
 // Records of the older framework use OST_RECORD (ostrel/record.h). Old settings are copied into them by
 // member name (bl/migration/upgrade_context.h), so the names are a file format; ost::Unread<T> excludes a
